@@ -118,3 +118,58 @@ test("emoji stand where the caret was, and the next word behind them", async () 
   await page.keyboard.type("c");
   expect(await written()).toBe("a[大笑]cb");
 });
+
+/** Puts it on the browser's clipboard, by kind; a picture is drawn. */
+const copy = (content: Readonly<Record<string, string | undefined>>): Promise<void> =>
+  gallery.page.evaluate(`(async () => {
+    const parts = Object.entries(${JSON.stringify(content)}).map(([type, text]) => [type, new Blob([text], { type })]);
+    if (parts.length === 0) {
+      const canvas = new OffscreenCanvas(40, 30);
+      canvas.getContext("2d").fillRect(0, 0, 20, 20);
+      parts.push(["image/png", await canvas.convertToBlob()]);
+    }
+    await navigator.clipboard.write([new ClipboardItem(Object.fromEntries(parts))]);
+  })()`);
+
+test.each([
+  { name: "a text keeps its lines", content: { "text/plain": "one\r\n\r\n\ttwo" }, want: "one\n\n\ttwo" },
+  {
+    name: "a web page comes as text, and asks no strange server",
+    content: {
+      "text/plain": "plain",
+      "text/html": '<img src="https://strange.example/a.png" onerror="throw 1"><script>throw 2</script><b>plain</b>',
+    },
+    want: "plain",
+  },
+  {
+    name: "a document of ours comes line by line, with its mentions",
+    content: {
+      "text/plain": "x",
+      "text/html":
+        '<div data-pm-slice="0 0 []"><h1>one</h1><ul><li><p>two <span data-atom="mention" data-character="Li" data-uin="16888498602639361"></span></p></li></ul></div>',
+    },
+    want: "one\ntwo [@Li]",
+  },
+])("pasting: $name", async ({ content, want }) => {
+  const { page } = gallery;
+  const asked: string[] = [];
+  page.on("request", (request) => void asked.push(request.url()));
+  await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
+  await copy(content);
+  await press("Control+v");
+  await expect.poll(written).toBe(want);
+  expect(asked.filter((url) => url.includes("strange"))).toEqual([]);
+});
+
+test("a picture of the screen goes up with the message, and can be taken out", async () => {
+  const { page } = gallery;
+  await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
+  await copy({});
+  await press("Control+v");
+  const picture = page.getByRole("img", { name: "图片 1" });
+  await picture.waitFor();
+  await expect.poll(() => page.locator(".btns_active").count()).toBe(1);
+  await picture.hover();
+  await page.getByRole("button", { name: "移除 图片 1" }).click();
+  await expect.poll(() => page.locator(".btns_active").count()).toBe(0);
+});

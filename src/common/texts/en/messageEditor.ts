@@ -43,4 +43,11 @@ export const messageEditor: Texts = {
   同时发到帖子列表: "Also post to the dez",
   "最多4000字，当前{n}字": "4,000 characters at most, {n} now",
   未达到发帖要求: "This dez asks for more in a post",
+  "由 {x} 创建": "Created by {x}",
+  图片和文档不能同时发送: "Pictures and a document can't be sent together",
+  最多添加9张图片: "Up to 9 pictures",
+  仅支持图片: "Only pictures can be added",
+  图片上传限制10M: "A picture can have 10 MB at most",
+  "上传图片失败，请重试": "A picture could not be uploaded. Try again.",
+  复制失败: "Copying failed",
 };

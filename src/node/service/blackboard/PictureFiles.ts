@@ -1,6 +1,8 @@
 import { mkdir, open, writeFile } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import type { ServiceOf } from "@/common/contract/calls";
+import { ErrorCode } from "@/common/error/errorMsgConfig";
+import { LogicError } from "@/common/error/LogicError";
 import { encodeFileName } from "@/common/node/encodeFileName";
 import { findOrientation, photoHeadBytes } from "@/common/photoOrientation";
 import { boardPictureFolders } from "@/common/wire/boards";
@@ -30,7 +32,7 @@ export class PictureFiles implements Pick<Service, "getImageExif" | "getBase64By
     try {
       const stats = await file.stat();
       if (!stats.isFile()) throw new Error("a picture is a file");
-      if (stats.size > mostBytes) throw new Error("the picture is too large");
+      if (stats.size > mostBytes) throw new LogicError({ code: ErrorCode.PictureTooLarge });
       const content = Buffer.alloc(stats.size);
       const { bytesRead } = await file.read(content, 0, content.length, 0);
       const head = content.toString("hex", 0, 12);

@@ -8,6 +8,7 @@ import { isDir, isLettrio } from "@/renderer/items/fileItemRules";
 import { addressesOf, describeLinkAuth } from "@/renderer/permissions/shareTexts";
 import { useFileReports } from "@/renderer/files/folder/useFileReports";
 import type { FilesActions } from "@/renderer/files/filesPage";
+import { fetchShareLink, type SharedLink } from "@/renderer/files/operations/shareLinks";
 import RowTip from "@/renderer/files/rowTip/RowTip.vue";
 import { useI18n } from "@/renderer/i18n/i18n";
 import { useFileAuth } from "@/renderer/permissions/useFileAuth";
@@ -16,7 +17,6 @@ import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 
 type Kind = Parameters<FilesActions["copyLinkMixinOperation"]>[1];
-type Shared = { readonly share_url?: string; readonly share_auth?: LinkAuth };
 
 /** Copies the link of a file with a sentence for those who get it, and tells what they may do with it. */
 export function useCopyLink() {
@@ -29,12 +29,10 @@ export function useCopyLink() {
   const { reportcopyLettrioLink } = useFileReports();
   const logger = new Logger("renderer/BaseMixinOperation");
 
-  async function fetchLink(file: UIFileItem, kind: Kind): Promise<Shared | undefined> {
-    const { id, doc_id: docId, share_code: shareCode, name: docTitle } = file;
-    if (kind === "oldLettrio") return shareCode ? Api.docInfo({ func: 2, shareCode }) : Api.docMgr({ func: 2, docId });
-    const answer = await Api.getShareUrlByFileId({ fileType: kind, shareCode, fileId: kind === "normalFile" ? id : docId });
+  async function fetchLink(file: UIFileItem, kind: Kind): Promise<SharedLink | undefined> {
+    const answer = await fetchShareLink(Api, file, kind);
     if (answer?.share_url && kind === "newLettrio")
-      Api.reportForward({ docId, docTitle, shareCode: answer.share_code }).catch(() => {}); // logged by the client
+      Api.reportForward({ docId: file.doc_id, docTitle: file.name, shareCode: answer.share_code ?? "" }).catch(() => {}); // logged by the client
     return answer;
   }
 

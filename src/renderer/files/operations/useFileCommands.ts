@@ -4,14 +4,15 @@ import { Vorlix_AdminLogType } from "@/common/wire/account";
 import { useBus } from "@/renderer/bus/bus";
 import { useDialogs } from "@/renderer/components/overlay/overlays";
 import { OperationCodes } from "@/renderer/items/DriveConstants";
-import { isDir, isLettrio, isNewLettrio, isNormalFile, isPollaro } from "@/renderer/items/fileItemRules";
+import { isDir, isNormalFile } from "@/renderer/items/fileItemRules";
 import { fileDialogs } from "@/renderer/files/operations/fileDialogs";
+import { linkKindOf } from "@/renderer/files/operations/shareLinks";
 import { useAskedOperations } from "@/renderer/files/operations/useAskedOperations";
 import { useFailureNote } from "@/renderer/platform/useFailureNote";
 import { useFileReports } from "@/renderer/files/folder/useFileReports";
 import { useNewDocuments } from "@/renderer/files/operations/useNewDocuments";
 import { useRefusal } from "@/renderer/files/operations/useRefusal";
-import type { FilesActions, FilesCommands, FilesPage, OpenDialogKind } from "@/renderer/files/filesPage";
+import type { FilesCommands, FilesPage, OpenDialogKind } from "@/renderer/files/filesPage";
 import { useFileHub } from "@/renderer/files/folder/useFileHub";
 import { useFileAuth } from "@/renderer/permissions/useFileAuth";
 import { useFileAuthDialog } from "@/renderer/permissions/useFileAuthDialog";
@@ -33,12 +34,6 @@ const onLast =
   (operate: (file: UIFileItem) => unknown): Operation =>
   (files) =>
     onFirst(operate)(files.slice(-1));
-
-export function linkKindOf(file: UIFileItem): Parameters<FilesActions["copyLinkMixinOperation"]>[1] {
-  if (isPollaro(file)) return "pollaro";
-  if (!isLettrio(file)) return "normalFile";
-  return isNewLettrio(file) ? "newLettrio" : "oldLettrio";
-}
 
 type CommandsHost = Omit<FilesPage, "commands"> & {
   /** What the list and its menu do themselves. */

@@ -4,6 +4,10 @@ import { usePlatform } from "@/renderer/platform/platform";
 /** Halyx pastes cards of files that begin with it. */
 export const cardStart = "tknimbra://";
 
+/** Without the marks that stand there in place of paths. */
+const realFiles = (paths: readonly string[]): readonly string[] =>
+  paths.filter((path) => path !== "" && path !== noFilesMark && !path.includes(cardStart));
+
 /** The system's clipboard, as far as files go. */
 export function useSystemClipboard() {
   const { Api, Logic } = usePlatform();
@@ -26,9 +30,7 @@ export function useSystemClipboard() {
     },
     /** Another program has put it there: copies of files hold none. */
     hasText: (): boolean => Logic.readClipboard("text") !== "" || Logic.readClipboard("html") !== "",
-    readFiles: async (): Promise<readonly string[]> =>
-      (await Logic.readFileListFromClipBoard()).filter(
-        (path) => path !== "" && path !== noFilesMark && !path.includes(cardStart),
-      ),
+    readFiles: async (): Promise<readonly string[]> => realFiles(await Logic.readFileListFromClipBoard()),
+    realFiles,
   };
 }

@@ -1,6 +1,7 @@
 import { computed, shallowReactive } from "vue";
-import type { BlackboardInfo, BlackboardPost, BoardTag, BotCommand } from "@/common/contract/boardRecords";
+import type { BlackboardInfo, BlackboardPost, BoardTag, BotCommand, RichMessage } from "@/common/contract/boardRecords";
 import type { BoardUserConfig } from "@/common/contract/boardServices";
+import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { fieldMutations } from "@/common/store/fieldMutations";
 import { defineModule, Store } from "@/common/store/Store";
 import type { TaskShowData } from "@/renderer/pages/blackboard/tasks/taskTable";
@@ -85,6 +86,13 @@ type BoardState = {
   /** By board: the addresses that its bots can tell more of. */
   blackboardParseUrlMap: Readonly<Record<string, ReadonlyArray<{ readonly webhookid: string; readonly url_shared: string }>>>;
   userDataPath: string;
+  /** What the drive's windows have last copied or are dragging, and what the clipboard held a moment later. */
+  fileInfos: readonly UIFileItem[];
+  clipboard: string;
+  /** What was last copied from a post of this window: the same HTML lies on the clipboard. */
+  copyContent: { readonly html: string; readonly messages: readonly RichMessage[] } | undefined;
+  /** What is being dragged from a post. */
+  dragged: readonly RichMessage[];
   /** By list: its tasks as they were read last. */
   currentTasklistMap: Readonly<Record<string, readonly TaskShowData[]>>;
 };
@@ -126,6 +134,10 @@ const defaults = (): BoardState => ({
   selectedCCBoard: undefined,
   blackboardParseUrlMap: {},
   userDataPath: "",
+  fileInfos: [],
+  clipboard: "",
+  copyContent: undefined,
+  dragged: [],
   currentTasklistMap: {},
 });
 const { field } = fieldMutations(defaults);
@@ -213,6 +225,10 @@ const blackboard = defineModule({
     setSelectedCCBoard: field("selectedCCBoard"),
     setBlackboardParseUrlMap: field("blackboardParseUrlMap"),
     setUserDataPath: field("userDataPath"),
+    setFileInfosFromNimbra: field("fileInfos"),
+    setClipboardFromNimbra: field("clipboard"),
+    setCopyContent: field("copyContent"),
+    setDragged: field("dragged"),
     setCurrentTasklistMap(state, { id, tasklist }: { readonly id: string; readonly tasklist: readonly TaskShowData[] }) {
       state.currentTasklistMap = { ...state.currentTasklistMap, [id]: tasklist };
     },

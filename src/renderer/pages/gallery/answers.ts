@@ -4,6 +4,7 @@ import { directoryAnswers } from "@/renderer/pages/gallery/directorySamples";
 import { loginAnswers } from "@/renderer/pages/gallery/loginSamples";
 import { feedbackAnswers } from "@/renderer/pages/gallery/feedbackSamples";
 import { fileDialogAnswers } from "@/renderer/pages/gallery/fileDialogs";
+import { messageEditorAnswers } from "@/renderer/pages/gallery/messageEditorSamples";
 import { messageAnswers } from "@/renderer/pages/gallery/messages";
 import { previewAnswers } from "@/renderer/pages/gallery/previewSample";
 import { answerSpace } from "@/renderer/pages/gallery/spaceDialogs";
@@ -16,6 +17,7 @@ export const answers: Readonly<Record<string, (...args: readonly unknown[]) => u
   ...directoryAnswers,
   ...contactAnswers,
   ...messageAnswers,
+  ...messageEditorAnswers,
   ...previewAnswers,
   ...feedbackAnswers,
   "FileOperationManager.getTasks": () => operations,

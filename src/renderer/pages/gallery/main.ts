@@ -14,6 +14,7 @@ import { startPage } from "@/renderer/startPage";
 const language = new URLSearchParams(location.search).get("language") ?? "zh-CN";
 const globals = { halyxLanguage: language as "en", serverBase: "/~/drive.test" };
 const halyx_getHalyxLangConfig = async () => globals.halyxLanguage;
+const nothingCopied = { text: "", html: "", image: "", files: [], card: "", isOfHalyx: false };
 const emptyView = { on: () => () => {}, load: async () => {} } as unknown as WebView;
 Object.assign(window, {
   desktop: createFakeBridge({
@@ -21,6 +22,7 @@ Object.assign(window, {
     modules: {
       settingController: { getAutoLogin: async () => true, getLanguage: async () => "en", getChosenLanguage: async () => "en" },
       appConnectionManager: { halyx_getHalyxLangConfig },
+      clipboard: { read: async () => nothingCopied },
       loginAccount: { vid: "1", corpId: "1", rootDirectory: "/home/zhouyutong/文档/Nimbra" },
     },
     webView: () => emptyView,

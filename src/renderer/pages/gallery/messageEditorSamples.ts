@@ -2,7 +2,7 @@ import { defineComponent, h, provide, type Component } from "vue";
 import type { BlackboardInfo, BlackboardPost, BotCommand } from "@/common/contract/boardRecords";
 import { boardWindowKey, createBoardWindow, type BoardWindow } from "@/renderer/pages/blackboard/boardWindow";
 import Input from "@/renderer/pages/blackboard/components/Input/Input.vue";
-import type { InputProps } from "@/renderer/pages/blackboard/components/Input/inputProps";
+import type { EditorData, InputProps } from "@/renderer/pages/blackboard/components/Input/inputProps";
 import { usePlatform } from "@/renderer/platform/platform";
 
 const board = {
@@ -51,6 +51,24 @@ const text = (content: string) => ({
   "hx_richmessage_bb.RICH_MESSAGE": { messages: [{ content_type: 0 as const, text_msg: { content } }] },
 });
 
+const drawing = (colour: string): string =>
+  `data:image/svg+xml,<svg xmlns="http://www.w3.org/2000/svg" width="88" height="66"><rect width="88" height="66" fill="${colour}"/></svg>`;
+const picture = (file_id: string, colour: string) => ({
+  file_id,
+  file_name: "a.png",
+  width: 88,
+  height: 66,
+  url: drawing(colour),
+});
+const draft = (content: string, more: Partial<EditorData> = {}): Partial<InputProps> => ({
+  initData: { data: [{ children: [{ text: content }] }], imglist: [], ...more },
+});
+
+export const messageEditorAnswers: Readonly<Record<string, (...args: readonly never[]) => unknown>> = {
+  "BlackboardManager.uploadPic": () => ({ file_id: "1" }),
+  "BlackboardManager.writeFileBase64Str": (path: string) => path,
+};
+
 /** Messages being written. */
 export const messageEditorWindows: Readonly<Record<string, Component>> = {
   "message-editor": sample(),
@@ -58,6 +76,24 @@ export const messageEditorWindows: Readonly<Record<string, Component>> = {
   "message-editor-rules": sample({
     blackInfo: { ...board, send_post_constraint: { type: 1, must_add_attachment: true, lest_word_num: 10 } },
   }),
+  "message-editor-pictures": sample(
+    draft("样机照片，最后一张等会儿补。", {
+      imglist: [picture("1", "lightsteelblue"), picture("2", "tan"), picture("3", "thistle")],
+    }),
+  ),
+  "message-editor-document": sample(
+    draft("结论在这里，有不同意见直接写在表里。", {
+      lettrioItem: {
+        doc_url: "https://drive.example/cgi-bin/doc/scrivo/excel?docid=e2_1",
+        name: "试产问题清单与责任人 2026Q3",
+        share_code: "",
+        creatorVid: "102",
+        corpid: "1",
+        type: 21,
+        creatorName: "李文博",
+      },
+    }),
+  ),
   "message-editor-closed": sample({ blackInfo: { ...board, post_constraint: { constraint_type: 1 } } }),
   "message-editor-changed": sample({}, ({ store }) =>
     store.commit("setEdtingMsg", { ...post, content_json: { messages: [text("结论在这里，有不同意见直接写在表里。")] } }),

@@ -34,6 +34,7 @@ const quiet: readonly string[] = [
   "modifyBlackBoardPostReply",
   "reportAppEvent",
   "updateRoomInfoByRoomId",
+  "uploadPic",
 ];
 
 const logger = new Logger("api/frame");

@@ -11,6 +11,8 @@ export type InputPicture = {
   readonly file_name: string;
   readonly width: number;
   readonly height: number;
+  /** Where it is read, when it came with a post of somebody else's. */
+  readonly url?: string;
 };
 
 /** A document that goes with the message. */

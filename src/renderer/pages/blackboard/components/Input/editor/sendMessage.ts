@@ -6,6 +6,8 @@ import {
   richMessagesToEditorValue,
 } from "@/renderer/pages/blackboard/components/Input/editor/editorValue";
 import type { EditorData, LettrioItem, SendStatus } from "@/renderer/pages/blackboard/components/Input/inputProps";
+import { FileType } from "@/renderer/items/DriveConstants";
+import type { DocLinkType } from "@/renderer/pages/blackboard/post/linkCards";
 import type { BoardWindow } from "@/renderer/pages/blackboard/boardWindow";
 import type { Api } from "@/renderer/platform/Api";
 
@@ -26,22 +28,29 @@ export function messagesOf({ data, imglist, lettrioItem }: EditorData): readonly
   return [text, { contenttype: 13, "hx_richmessage_bb.LINK_MESSAGE": link }];
 }
 
-/** The document of a message, as far as the message names it. */
-export function cardOf(link: NonNullable<RichMessage["hx_richmessage_bb.LINK_MESSAGE"]>): LettrioItem {
+const documentTypes: Partial<Record<DocLinkType, number>> = {
+  word: FileType.kEntryWordV2,
+  excel: FileType.kEntryExcelV2,
+  collect: FileType.kEntryCollectTable,
+};
+
+/** The document of a message. Its address tells best what it is. */
+export function cardOf(link: NonNullable<RichMessage["hx_richmessage_bb.LINK_MESSAGE"]>, kind?: DocLinkType): LettrioItem {
   const { link_url: doc_url, title: name, "hx_richmessage_bb.NEW_GYDOC_MESSAGE": document } = link;
   const { doc_share_code: share_code = "", creator_id = "", creator_corp_id = "", doc_type = 0 } = document;
   const [creatorVid, corpid] = [String(creator_id), String(creator_corp_id)];
-  return { doc_url, name, share_code, creatorVid, corpid, type: doc_type, creatorName: "" };
+  const type = (kind && documentTypes[kind]) ?? doc_type;
+  return { doc_url, name, share_code, creatorVid, corpid, type, creatorName: "" };
 }
 
 /** An older message as the editor holds it. */
-export function dataOf(messages: readonly RichMessage[]): EditorData {
+export function dataOf(messages: readonly RichMessage[], kindOf: (link: string) => DocLinkType | undefined): EditorData {
   const { RICH_MESSAGE, FILE_ARR, LETTRIO } = getEditData(messages);
   const value = richMessagesToEditorValue(RICH_MESSAGE ?? []);
   return {
     data: value.length > 0 ? value : EMPTY,
     imglist: FILE_ARR,
-    ...(LETTRIO && FILE_ARR.length === 0 && { lettrioItem: cardOf(LETTRIO) }),
+    ...(LETTRIO && FILE_ARR.length === 0 && { lettrioItem: cardOf(LETTRIO, kindOf(LETTRIO.link_url)) }),
   };
 }
 

@@ -1,5 +1,7 @@
 import { Editor } from "@tiptap/core";
+import { Fragment, Slice } from "@tiptap/pm/model";
 import { TextSelection, type EditorState } from "@tiptap/pm/state";
+import type { EditorView } from "@tiptap/pm/view";
 import { onBeforeUnmount, onMounted, shallowRef, watch, type ShallowRef } from "vue";
 import { openDocument } from "@/renderer/editor/shared/openDocument";
 import type { Command } from "@/renderer/pages/blackboard/components/Input/editor/botCommands";
@@ -22,7 +24,6 @@ type TextOptions = {
   readonly onEnter: () => boolean;
   readonly onUp: () => boolean;
   readonly onPaste: (event: ClipboardEvent) => boolean;
-  readonly onDrop: (event: DragEvent) => boolean;
 };
 
 /** What is being typed at the caret, with the caret's place in the document. */
@@ -34,6 +35,18 @@ function triggerIn({ selection }: EditorState): CaretTrigger | undefined {
   const text = $from.nodeBefore?.text ?? "";
   const trigger = findTrigger(text, $from.parentOffset === text.length);
   return trigger && { ...trigger, at: $from.pos };
+}
+
+/** Texts of documents have several: each becomes a line. */
+function inOneParagraph(pasted: Slice, { state: { schema } }: EditorView): Slice {
+  const lines: Fragment[] = [];
+  pasted.content.descendants((node) => {
+    if (node.isTextblock) lines.push(node.content);
+    return !node.isTextblock;
+  });
+  if (lines.length === 0) return pasted;
+  const nodes = lines.flatMap(({ content }, at) => [...(at > 0 ? [schema.text("\n")] : []), ...content]);
+  return new Slice(Fragment.fromArray(nodes), 0, 0);
 }
 
 /** The text of a message, in an element of the page. */
@@ -66,7 +79,7 @@ export function useMessageText(place: Readonly<ShallowRef<HTMLElement | null>>, 
         scrollMargin: 20,
         scrollThreshold: 20,
         handlePaste: (_view, event) => options.onPaste(event),
-        handleDrop: (_view, event, _slice, isMoved) => !isMoved && options.onDrop(event),
+        transformPasted: inOneParagraph,
       },
       onUpdate: ({ editor: { state } }) => (value.value = valueOf(state.doc.toJSON())),
       onTransaction: ({ editor: { state } }) => (trigger.value = triggerIn(state)),
@@ -94,6 +107,12 @@ export function useMessageText(place: Readonly<ShallowRef<HTMLElement | null>>, 
     put,
     putAll: (children: readonly EditorChild[]): void => put(children, { from: 1, to: (editor?.state.doc.content.size ?? 2) - 1 }),
     focus: (): void => editor?.view.focus(),
+    caretTo({ clientX: left, clientY: top }: MouseEvent): void {
+      const at = editor?.view.posAtCoords({ left, top })?.pos;
+      if (!editor || at === undefined) return;
+      const { tr } = editor.state;
+      editor.view.dispatch(tr.setSelection(TextSelection.near(tr.doc.resolve(at))));
+    },
     /** In the page, of a place in the document; without one, of its end. */
     leftOf: (at?: number): number => editor?.view.coordsAtPos(at ?? editor.state.doc.content.size - 1).left ?? 0,
   };

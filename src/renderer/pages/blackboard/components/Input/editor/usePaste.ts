@@ -1,0 +1,134 @@
+import type { RichMessage } from "@/common/contract/boardRecords";
+import type { CopiedContent } from "@/common/contract/shellModules";
+import { ownDragType } from "@/renderer/files/operations/useDropZone";
+import { useSystemClipboard } from "@/renderer/files/operations/useSystemClipboard";
+import { useBoardWindow } from "@/renderer/pages/blackboard/boardWindow";
+import { richMessagesToEditorValue, type EditorChild } from "@/renderer/pages/blackboard/components/Input/editor/editorValue";
+import { isPictureName } from "@/renderer/pages/blackboard/components/Input/editor/pictureNames";
+import { readCopiedHtml, type ReadMessages } from "@/renderer/pages/blackboard/components/Input/editor/readCopiedHtml";
+import { cardOf } from "@/renderer/pages/blackboard/components/Input/editor/sendMessage";
+import type { useDriveItems } from "@/renderer/pages/blackboard/components/Input/editor/useDriveItems";
+import type { usePictures } from "@/renderer/pages/blackboard/components/Input/editor/usePictures";
+import type { LettrioItem } from "@/renderer/pages/blackboard/components/Input/inputProps";
+import { Logger } from "@/renderer/platform/Logger";
+import { usePlatform } from "@/renderer/platform/platform";
+
+type Host = {
+  readonly put: (children: readonly EditorChild[]) => void;
+  readonly caretTo: (event: DragEvent) => void;
+  readonly pictures: ReturnType<typeof usePictures>;
+  readonly setCard: (card: LettrioItem) => void;
+  readonly drive: ReturnType<typeof useDriveItems>;
+};
+
+/** What the browser gives to a page that pastes; it can be read only at that moment. */
+type EventContent = { readonly text: string; readonly html: string; readonly files: readonly File[] };
+
+const logger = new Logger("renderer/pages/blackboard/usePaste");
+const withoutReturns = (text: string): string => text.replaceAll("\r", "");
+
+/** Brings what was copied or is dropped into a message: text at the caret, pictures and a document below it. */
+export function usePaste({ put, caretTo, pictures, setCard, drive }: Host) {
+  const { Logic } = usePlatform();
+  const { store } = useBoardWindow();
+  const { realFiles } = useSystemClipboard();
+  const { blackboard: state } = store.state;
+
+  /** One document can go with a message, and none with pictures: the others stay as addresses. */
+  function takeIn(messages: readonly RichMessage[]): void {
+    const stored = messages.flatMap(({ "hx_richmessage_bb.FILE_MESSAGE": file }) => file ?? []);
+    pictures.addStored(stored);
+    const links = messages.flatMap(({ "hx_richmessage_bb.LINK_MESSAGE": link }) => link ?? []);
+    const card = pictures.list.value.length === 0 ? links.pop() : undefined;
+    if (card) setCard(cardOf(card, drive.kindOf(card.link_url)));
+    const items = messages.flatMap((message) => message["hx_richmessage_bb.RICH_MESSAGE"]?.messages ?? []);
+    const children = richMessagesToEditorValue(items)[0]?.children ?? [];
+    put([...children, ...links.map(({ link_url }) => ({ text: `${link_url} ` }))]);
+  }
+
+  const takeAll = async ({ messages, pictures: paths }: ReadMessages): Promise<void> => {
+    takeIn(messages);
+    if (paths.length > 0) await pictures.addPaths(paths);
+  };
+
+  async function pasteCopied(copied: CopiedContent, files: readonly File[]): Promise<void> {
+    const { text, html, image, card, isOfHalyx } = copied;
+    if (html !== "" && html === state.copyContent?.html) return takeIn(state.copyContent.messages);
+    if (card !== "") return takeAll(await drive.pasteFromNimbra({ ...copied, files: realFiles(copied.files) }));
+
+    const paths = realFiles(copied.files);
+    if (html !== "") {
+      const hasMarks = state.LabSwitch["hide_markdown_rendering"] === 0;
+      const read = readCopiedHtml({ html, isOfHalyx, files: paths }, { kindOf: drive.kindOf, hasMarks });
+      if (isOfHalyx || read.messages.some(({ contenttype }) => contenttype === 13)) return takeAll(read);
+    }
+    if (paths.length > 0) return pictures.addPaths(paths);
+    // Tables and texts bring a picture of themselves along.
+    if (text !== "") return put([{ text: withoutReturns(text) }]);
+    if (image !== "") return pictures.addScreen(image);
+    if (files.length > 0) await pictures.addFiles(files);
+  }
+
+  /** Without a display the browser has a clipboard of its own: then what it has told counts. */
+  async function paste(told?: EventContent): Promise<void> {
+    try {
+      const copied = await Logic.getClipborad().read();
+      const isSame = !told || withoutReturns(told.text) === withoutReturns(copied.text);
+      const holdsNothing = Object.values(copied).every(
+        (part) => part === "" || part === false || (Array.isArray(part) && part.length === 0),
+      );
+      if (isSame && !holdsNothing) await pasteCopied(copied, []);
+      else if (told) await pasteCopied({ ...told, image: "", files: [], card: "", isOfHalyx: false }, told.files);
+    } catch (error) {
+      logger.error("paste error", error);
+      if (told?.text) put([{ text: withoutReturns(told.text) }]);
+    }
+  }
+
+  async function dropFiles(files: readonly File[]): Promise<void> {
+    const own = state.fileInfos.filter(({ name }) => !isPictureName(name) && files.some((file) => file.name === name));
+    if (own.length > 0) takeIn(await drive.messagesOfItems(own));
+    const others = files.filter(({ name }) => !own.some((item) => item.name === name));
+    if (others.length > 0) await pictures.addFiles(others);
+  }
+
+  const typesOf = ({ dataTransfer }: DragEvent): readonly string[] =>
+    [...(dataTransfer?.types ?? [])].map((type) => type.toLowerCase());
+  const bringsOurs = (event: DragEvent): boolean =>
+    state.dragged.length > 0 || typesOf(event).some((type) => type === "files" || type === ownDragType);
+
+  return {
+    takeIn,
+    paste,
+    /** Whether it is dealt with here. */
+    onPaste({ clipboardData }: ClipboardEvent): boolean {
+      const html = clipboardData?.getData("text/html") ?? "";
+      if (!clipboardData || html.includes("data-pm-slice")) return false; // of an editor of ours: it comes as it was
+      const text = clipboardData.getData("text/plain");
+      const files = [...clipboardData.files];
+      if (html === "" && files.length === 0 && text !== "") put([{ text: withoutReturns(text) }]);
+      else void paste({ text, html, files });
+      return true;
+    },
+    dragover(event: DragEvent): void {
+      if (!event.dataTransfer || !bringsOurs(event)) return;
+      event.preventDefault();
+      event.dataTransfer.dropEffect = typesOf(event).includes(ownDragType) ? "move" : "copy";
+    },
+    drop(event: DragEvent): void {
+      const { dataTransfer } = event;
+      if (!dataTransfer || !bringsOurs(event)) return; // a text: the editor takes it
+      event.preventDefault();
+      event.stopPropagation();
+      caretTo(event);
+      const ids = dataTransfer.getData(ownDragType);
+      const files = [...dataTransfer.files];
+      if (state.dragged.length > 0) takeIn(state.dragged);
+      else if (ids !== "")
+        void drive
+          .messagesOfItems(state.fileInfos.filter(({ id }) => id !== "" && ids.includes(JSON.stringify(id))))
+          .then(takeIn);
+      else void dropFiles(files);
+    },
+  };
+}

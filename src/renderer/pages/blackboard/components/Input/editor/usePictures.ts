@@ -1,0 +1,170 @@
+import { computed, shallowRef } from "vue";
+import { boardPaths, boardPictureFolders } from "@/common/wire/boards";
+import { useMessages } from "@/renderer/components/overlay/overlays";
+import { isPictureName, lastPart } from "@/renderer/pages/blackboard/components/Input/editor/pictureNames";
+import type { InputPicture } from "@/renderer/pages/blackboard/components/Input/inputProps";
+import { isTold } from "@/renderer/platform/api/frame";
+import { Logger } from "@/renderer/platform/Logger";
+import { usePlatform } from "@/renderer/platform/platform";
+
+/** Without `file_id` it is on its way, or has failed. */
+type Picture = Omit<InputPicture, "file_id" | "url"> & {
+  readonly key: number;
+  /** Where it is shown from. */
+  readonly address: string;
+  readonly url?: string;
+  readonly path?: string;
+  readonly file_id?: string;
+  readonly hasFailed?: boolean;
+};
+
+const most = 9;
+const mostBytes = 10 * 2 ** 20;
+const logger = new Logger("renderer/pages/blackboard/usePictures");
+
+async function readBase64(file: Blob): Promise<string> {
+  const reader = new FileReader();
+  const read = new Promise<string>((resolve, reject) => {
+    reader.onload = () => resolve(reader.result as string);
+    reader.onerror = () => reject(reader.error ?? new Error("the picture can't be read"));
+  });
+  reader.readAsDataURL(file);
+  return (await read).replace(/^[^,]*,/, "");
+}
+
+async function measure(url: string): Promise<{ readonly width: number; readonly height: number }> {
+  const image = new Image();
+  image.src = url;
+  await image.decode();
+  return { width: image.naturalWidth, height: image.naturalHeight };
+}
+
+/** The pictures that go with a message. They go up as soon as they are added. */
+export function usePictures(initial: readonly InputPicture[], hasCard: () => boolean) {
+  const { Api, Logic, getGlobal } = usePlatform();
+  const { toast } = useMessages();
+  const addressOf = (file_id: string): string =>
+    `${Logic.serverBase}${boardPaths.downloadPic}?${new URLSearchParams({ file_id, auto_orient: "true" })}`;
+
+  let lastKey = 0;
+  const stored = (picture: InputPicture): Picture => ({
+    ...picture,
+    key: ++lastKey,
+    address: picture.url ?? addressOf(picture.file_id),
+  });
+  const list = shallowRef<readonly Picture[]>(initial.map(stored));
+  const ways = new Map<number, Promise<void>>();
+  const tellFailure = (message: string): void => void toast({ type: "error", message });
+
+  const change = (key: number, changed: Partial<Picture>): void =>
+    void (list.value = list.value.map((one) => (one.key === key ? { ...one, ...changed } : one)));
+
+  async function goUp({ key, path = "" }: Picture): Promise<void> {
+    change(key, { hasFailed: false });
+    try {
+      const { file_id } = (await Api.uploadPic({ path })) ?? {};
+      if (!file_id) throw new Error("the picture has got no id");
+      change(key, { file_id });
+    } catch (error) {
+      logger.error("uploadPic error", error);
+      change(key, { hasFailed: true });
+    }
+  }
+  const start = (picture: Picture): void => void ways.set(picture.key, goUp(picture));
+
+  /** How many more there may be; says so when there are too many. */
+  function roomFor(wanted: number): number {
+    if (hasCard()) {
+      tellFailure("图片和文档不能同时发送");
+      return 0;
+    }
+    const free = most - list.value.length;
+    if (wanted > free) tellFailure("最多添加9张图片");
+    return Math.min(wanted, free);
+  }
+
+  async function addContent(path: string, base64: string): Promise<void> {
+    const address = `data:image/png;base64,${base64}`; // browsers look at the bytes alone
+    const picture = { key: ++lastKey, file_name: lastPart(path), path, address, ...(await measure(address)) };
+    if (list.value.length >= most) return;
+    list.value = [...list.value, picture];
+    start(picture);
+  }
+
+  /** One after the other, so that they stay in their order. What can't be read says so and holds up none. */
+  async function addEach<Item>(items: readonly Item[], read: (item: Item) => Promise<void>): Promise<void> {
+    for (const item of items.slice(0, roomFor(items.length)))
+      await read(item).catch((error: unknown) => {
+        logger.error("a picture can't be added", error);
+        if (!isTold(error)) tellFailure("上传图片失败，请重试");
+      });
+  }
+
+  async function addPaths(paths: readonly string[]): Promise<void> {
+    const pictures = paths.filter((path) => isPictureName(path));
+    if (pictures.length < paths.length) tellFailure("仅支持图片");
+    if (pictures.length > 0)
+      await addEach(pictures, async (path) => addContent(path, (await Api.getBase64ByPath({ path })) ?? ""));
+  }
+
+  /** Also those that lie nowhere on the disk, such as a picture of the screen. */
+  async function addFiles(files: readonly File[]): Promise<void> {
+    const pictures = files.filter(({ type, name }) => type.startsWith("image/") || isPictureName(name));
+    if (pictures.length < files.length) tellFailure("仅支持图片");
+    const fitting = pictures.filter(({ size }) => size <= mostBytes);
+    if (fitting.length < pictures.length) tellFailure("图片上传限制10M");
+    if (fitting.length === 0) return;
+    const paths = await window.desktop.filePaths(fitting);
+    await addEach(
+      fitting.map((file, at) => ({ file, path: paths[at] })),
+      async ({ file, path }) => {
+        const base64 = await readBase64(file);
+        await addContent(path || (await writeDown(base64)), base64);
+      },
+    );
+  }
+
+  async function writeDown(base64: string): Promise<string> {
+    const userData = await getGlobal("mainProcessModule").CommonController.getPath("userData");
+    const path = `${userData}/${boardPictureFolders[1]}/${Date.now()}_${lastKey}.png`;
+    return (await Api.writeFileBase64Str(path, base64)) || path;
+  }
+
+  return {
+    list,
+    /** Those that have arrived. */
+    imglist: computed((): readonly InputPicture[] =>
+      list.value.flatMap(({ file_id, file_name, width, height, url }) =>
+        file_id ? [{ file_id, file_name, width, height, ...(url && { url }) }] : [],
+      ),
+    ),
+    tiles: computed(() =>
+      list.value.map(({ address: url, file_id, hasFailed }) => ({
+        url,
+        failed: hasFailed,
+        ...(!file_id && !hasFailed && { progress: 25 }),
+      })),
+    ),
+    addPaths,
+    addFiles,
+    /** Of another message: they are there already. */
+    addStored: (pictures: readonly InputPicture[]): void => {
+      if (pictures.length > 0) list.value = [...list.value, ...pictures.slice(0, roomFor(pictures.length)).map(stored)];
+    },
+    addScreen: (dataAddress: string): Promise<void> =>
+      addEach([dataAddress.replace(/^[^,]*,/, "")], async (base64) => {
+        if (base64.length * 0.75 > mostBytes) return tellFailure("图片上传限制10M");
+        await addContent(await writeDown(base64), base64);
+      }),
+    remove: (at: number): void => void (list.value = list.value.filter((_one, index) => index !== at)),
+    retry: (at: number): void => {
+      const picture = list.value[at];
+      if (picture) start(picture);
+    },
+    /** Whether all of them have arrived, once none is on its way. */
+    async settled(): Promise<boolean> {
+      await Promise.all(ways.values());
+      return list.value.every(({ file_id }) => file_id !== undefined);
+    },
+  };
+}
