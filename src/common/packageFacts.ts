@@ -33,7 +33,10 @@ type BuildInfo = {
 };
 
 export {
-  /** The host where members sign in to bots, and what the addresses of reactions begin with. */
+  /**
+   * The host where members sign in to bots, and what the addresses of reactions begin with. For networks that don't know the drive host:
+   * who tells its address, and addresses of its own.
+   */
   boards,
   /** On the cards that Halyx shows of forms, folders and spaces. */
   cardPictures,

@@ -114,18 +114,18 @@ export const BlackboardManager = {
       readonly teamid: string;
       readonly board_type: number;
     }) => Promise<{ readonly info?: BlackboardInfo; readonly duplicate_name_id?: string }>
-  >(change),
+  >(writing),
   modifyBlackboard: new Call<
     (change: {
       readonly info: Pick<BlackboardInfo, "blackboard_id"> &
         Partial<Pick<BlackboardInfo, "is_private" | "is_archived" | "name" | "desc" | "follow_vids">>;
     }) => Promise<{ readonly duplicate_name_id?: string }>
-  >(change),
+  >(writing),
   delBlackboard: new Call<(of: InBoard) => Promise<void>>(change),
   followBlackboard: new Call<(of: InBoard) => Promise<void>>(change),
   /** With the member's own id they leave the board. */
   kickBlackboardFollower: new Call<(of: InBoard & { readonly vids: readonly string[] }) => Promise<void>>(change),
-  searchRelatedBlackboard: new Call<(of: { readonly name: string }) => Promise<Page<BoardListEntry>>>(),
+  searchRelatedBlackboard: new Call<(of: { readonly name: string }) => Promise<Page<BoardListEntry>>>(first),
   getRecommendBlackboardList: new Call<(query: PageQuery) => Promise<Page<BoardListEntry>>>(),
   setBlackboardNewPostNotify: new Call<(of: InBoard & { readonly type: number }) => Promise<void>>(change),
   setBlackboardConstrainForNode: new Call<(rules: InBoard & BoardRules) => Promise<void>>(change),
@@ -200,14 +200,14 @@ export const BlackboardManager = {
         readonly taginfo?: BoardTag & { readonly status: number };
       },
     ) => Promise<void>
-  >(change),
+  >(writing),
   getBlackboardTagList: new Call<
     (of: InBoard & { readonly contain_postids?: boolean }) => Promise<{ readonly list: readonly BoardTag[] }>
   >(),
   createBlackboardTag: new Call<
     (tag: InBoard & { readonly postid?: string; readonly text: string }) => Promise<{ readonly taginfo: BoardTag }>
-  >(change),
-  deleteBlackboardTag: new Call<(of: InBoard & { readonly taginfo: BoardTag }) => Promise<void>>(change),
+  >(writing),
+  deleteBlackboardTag: new Call<(of: InBoard & { readonly taginfo: BoardTag }) => Promise<void>>(writing),
 
   getWebHookBuildInFunctionList: new Call<
     (of: { readonly blackboard_id: string }) => Promise<{ readonly list: readonly BotCommand[] }>
@@ -230,7 +230,7 @@ export const BlackboardManager = {
   /** Answers where the file lies: its name may have become another one, which every disk takes. */
   writeFileBase64Str: new Call<(path: string, content: string) => Promise<string>>({ secret: [1] }),
   /** Both pass on what they are given. */
-  generalBBReport: new Call<(record: object) => Promise<unknown>>(),
+  generalBBReport: new Call<(record: object) => Promise<unknown>>(first),
   postSendToRoom: new Call<(record: object) => Promise<unknown>>(writing),
 };
 

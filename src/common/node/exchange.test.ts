@@ -1,9 +1,11 @@
 import { once } from "node:events";
 import { Agent, createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import { Agent as SecureAgent, createServer as createSecureServer } from "node:https";
 import type { AddressInfo } from "node:net";
 import { setTimeout as wait } from "node:timers/promises";
 import { gzipSync } from "node:zlib";
 import { expect, onTestFinished, test } from "vitest";
+import { issueServerCertificate } from "../../../standins/certificates";
 import { exchange, readWhole, type Request } from "@/common/node/exchange";
 
 async function serve(answer: (request: IncomingMessage, response: ServerResponse) => unknown): Promise<string> {
@@ -22,6 +24,21 @@ test("a redirection is an answer like others", async () => {
   const answer = await exchange(address, {});
   expect(answer).toMatchObject({ status: 302, headers: { location: "/elsewhere", "x-own": "1" } });
   expect((await readWhole(answer)).toString()).toBe("gone");
+});
+
+test("a server is found at an address given for its name, and has to prove that name", async () => {
+  const address = await serve((request, response) => response.end(request.headers.host));
+  const named = address.replace("127.0.0.1", "drive.test");
+  const answer = await exchange(named, { ipAddress: "127.0.0.1" });
+  expect((await readWhole(answer)).toString()).toBe(new URL(named).host);
+
+  const { authority: ca, certificate: cert, key } = await issueServerCertificate();
+  const server = createSecureServer({ cert, key }).listen(0, "127.0.0.1");
+  await once(server, "listening");
+  onTestFinished(() => void server.close());
+  const secure = `https://drive.test:${(server.address() as AddressInfo).port}/`;
+  const asked = exchange(secure, { ipAddress: "127.0.0.1" }, { agent: new SecureAgent({ ca }) });
+  await expect(asked).rejects.toThrow("does not match certificate");
 });
 
 const silent = (request: IncomingMessage): unknown => request.resume();

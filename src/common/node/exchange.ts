@@ -8,6 +8,7 @@ import {
   request as requestPlain,
 } from "node:http";
 import { request as requestSecure } from "node:https";
+import { isIP, type LookupFunction } from "node:net";
 import { Readable } from "node:stream";
 import { promisify } from "node:util";
 import { Cleanup, type Undo } from "@/common/cleanup";
@@ -21,6 +22,8 @@ export type Request = {
   readonly timeoutMs?: number;
   /** For the time without a byte in either direction. */
   readonly silenceMs?: number;
+  /** Where the server is, for a name that the network may not know. Its certificate has to be that of the name all the same. */
+  readonly ipAddress?: string;
   /** Its reason is what the request, or the answer's body, then fails with. */
   readonly signal?: AbortSignal;
 };
@@ -46,11 +49,15 @@ export const packings = "gzip, deflate, br";
 const mostBytesRead = 256 * 1024 * 1024;
 
 /** One request, until its answer begins. Redirections are answers like others. */
-export async function exchange(address: string | URL, { method, headers, ...talk }: Request, way: Way = {}): Promise<Answer> {
+export async function exchange(
+  address: string | URL,
+  { method, headers, ipAddress, ...talk }: Request,
+  way: Way = {},
+): Promise<Answer> {
   const url = new URL(address);
   const open = url.protocol === "https:" ? requestSecure : requestPlain;
   for (;;) {
-    const outgoing = open(url, { ...way, method, headers });
+    const outgoing = open(url, { ...way, method, headers, ...(ipAddress && { lookup: lookupOf(ipAddress) }) });
     try {
       return await converse(outgoing, talk);
     } catch (error) {
@@ -62,8 +69,19 @@ export async function exchange(address: string | URL, { method, headers, ...talk
   }
 }
 
+const lookupOf =
+  (address: string): LookupFunction =>
+  (_host, { all }, tell) => {
+    const family = isIP(address);
+    if (all) tell(null, [{ address, family }]);
+    else tell(null, address, family);
+  };
+
 /** The same with a request that was opened elsewhere and has sent nothing yet. */
-export async function converse(outgoing: ClientRequest, talk: Omit<Request, "method" | "headers">): Promise<Answer> {
+export async function converse(
+  outgoing: ClientRequest,
+  talk: Omit<Request, "method" | "headers" | "ipAddress">,
+): Promise<Answer> {
   const { body, timeoutMs, silenceMs, signal } = talk;
   const cleanup = new Cleanup();
   outgoing.once("close", () => cleanup.run());

@@ -82,7 +82,7 @@ export function createMemberServices(signIn: SignIn, host: ServiceHost, parts: P
     ...accountServices,
     ...files,
     ...createDocumentServices(signIn, host, { ...parts, getServer, files: { ...accountServices, ...files } }),
-    BlackboardManager: createBlackboardManager(signIn, { ...parts, userData: host.paths.userData }),
+    BlackboardManager: createBlackboardManager(signIn, { ...parts, getServer, userData: host.paths.userData }),
     FeedbackManager: new FeedbackManager(signIn, getServer, reports.services.LoggerUploaderServer),
     NotifyManager: new NotifyManager(signIn),
     PartyManager: createPartyManager(signIn, directoryStores, invokeShell),

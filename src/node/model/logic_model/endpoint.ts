@@ -2,6 +2,8 @@ import type { RecordType, Sendable } from "@/node/model/logic_model/record";
 
 export type RequestOptions = {
   readonly timeoutMs?: number;
+  /** Where the server is, when its name can't be found. */
+  readonly ipAddress?: string;
   /** Cancels the request, which then yields nothing. */
   readonly signal?: AbortSignal;
 };

@@ -4,7 +4,9 @@ import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
 import { HttpRoad } from "@/common/node/HttpRoad";
 import { Proxy } from "@/common/node/Proxy";
+import type { RequestOptions } from "@/node/model/logic_model/endpoint";
 import { createBlackboardManager } from "@/node/service/blackboard/createBlackboardManager";
+import { HostLookup } from "@/node/service/blackboard/HostLookup";
 import type { SignIn } from "@/node/service/login/SignIn";
 import { WorkerQueue } from "@/node/service/transfer/blocks/WorkerQueue";
 
@@ -18,14 +20,19 @@ const file = (name: string, content: Buffer | string): string => {
   return path;
 };
 
-function create(answer: (path: string, record: object) => unknown = () => ({ head: { ret: 0 } }), isRenewed = true) {
-  const signIn = { rest: { post: async (path: string, record: object) => answer(path, record) } };
+type Answer = (path: string, record: object, options?: RequestOptions) => unknown;
+
+function create(answer: Answer = () => ({ head: { ret: 0 } }), isRenewed = true) {
+  const post = async (path: string, record: object, _transform: undefined, options?: RequestOptions) =>
+    answer(path, record, options);
+  const signIn = { rest: { post } };
   return createBlackboardManager(
     Object.assign(signIn, { nimbraUin: "7", signal: new AbortController().signal }) as unknown as SignIn,
     {
       userData: folder,
       road: new HttpRoad(new Proxy(async () => ({}))),
       hashWorkers: new WorkerQueue(1),
+      getServer: async () => ({ url: "https://drive.test", host: "drive.test", cacertPath: "" }),
       renewSession: async () => isRenewed,
     },
   );
@@ -42,6 +49,35 @@ test("a session that could not be renewed is no empty answer", async () => {
   const boards = create(() => ({ silentFollowHalyxLoginSuccess: false }), false);
   await expect(boards.delBlackboard({ blackid: "1" })).rejects.toThrow("no reply");
   await expect(boards.login()).rejects.toThrow("can't be renewed");
+});
+
+test("when the connection breaks off, only what reads is asked again", async () => {
+  const asked: string[] = [];
+  const boards = create((path) => {
+    asked.push(path);
+    throw Object.assign(new Error("read ECONNRESET"), { code: "ECONNRESET" });
+  });
+  await expect(boards.getBBUserConfig()).rejects.toThrow("ECONNRESET");
+  await expect(boards.followBlackboard({ blackid: "1" })).rejects.toThrow("ECONNRESET");
+  expect(asked).toEqual(["/blackboard/getbbuserconfig", "/blackboard/getbbuserconfig", "/blackboard/followblackboard"]);
+});
+
+const lookUps = [
+  { name: "the name server's answer", answer: "10.0.0.7,600", want: "10.0.0.7" },
+  { name: "an own address where it has no record", answer: "0.0.0.1", want: "10.0.0.1" },
+  { name: "an own address where it fails", answer: undefined, want: "10.0.0.1" },
+  { name: "nothing that is no address", answer: "evil.test/", want: undefined },
+  { name: "nothing of an empty answer", answer: "", want: undefined },
+];
+test.each(lookUps)("a host is looked for at $name", async ({ answer, want }) => {
+  const read = async (address: string) => {
+    if (address === "https://names.test/a") return { status: 200, body: Buffer.from("10.0.0.9;x") };
+    expect(address).toBe("http://10.0.0.9/d?dn=drive.test&ttl=1");
+    if (answer === undefined) throw new Error("no network");
+    return { status: 200, body: Buffer.from(answer) };
+  };
+  const lookup = new HostLookup({ read } as never, { nameServerAt: "https://names.test/a", addresses: ["10.0.0.1"] });
+  expect(await lookup.find("drive.test")).toBe(want);
 });
 
 test("pages write pictures of posts to their own folders, and nowhere else", async () => {

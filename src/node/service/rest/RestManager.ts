@@ -232,6 +232,7 @@ export class RestManager implements ServiceOf<"RestManager">, RestClient {
       body: isForm ? encodeForm(form) : undefined,
       timeoutMs: options.timeoutMs ?? commonTimeoutMs,
       signal: options.signal,
+      ipAddress: options.ipAddress,
     };
     return [address, request];
   }
