@@ -27,8 +27,7 @@ test("a document goes from its writer to a colleague, and loses no word when ser
 
   const text = await openFromDrive(writer, "计划");
   await expect.poll(() => text.textContent()).toContain("会议纪要");
-  await text.press("Control+Home");
-  await text.pressSequentially("一");
+  await text.page().keyboard.type("一"); // nobody has to click first
   await expect.poll(() => control.documentText(docId)).toMatch(/^一会议纪要/);
 
   const window = await documentNamed(await documentsOf(writer), "计划");

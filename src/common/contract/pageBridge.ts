@@ -60,8 +60,11 @@ export type WebViewEvents = {
   /** The shown page wants a new window; it gets none by itself. */
   newWindow: (url: string) => void;
   console: (text: string) => void;
-  /** What the shown page has given to its function `sendToHost`. Frames in that page can't speak. */
-  hostMessage: (text: string, origin: string) => void;
+  /**
+   * What the shown page has given to its function `sendToHost`. Frames in that page can't speak. `hasActed`: the user has clicked
+   * there or pressed a key a moment before, which no script can do in their name.
+   */
+  hostMessage: (text: string, origin: string, hasActed: boolean) => void;
   /** It shows nothing until it is loaded anew. */
   crashed: () => void;
 };

@@ -33,8 +33,12 @@ export class WindowRight {
     onUserAct(target, () => (this.actedAtMs = performance.now()));
   }
 
+  get isFresh(): boolean {
+    return performance.now() - this.actedAtMs < freshMs;
+  }
+
   take(): boolean {
-    const isFresh = performance.now() - this.actedAtMs < freshMs;
+    const { isFresh } = this;
     this.actedAtMs = -Infinity;
     return isFresh;
   }

@@ -136,8 +136,8 @@ test("runs a start script ahead of the page, below its address alone, and tells 
   await view.load("https://sign.test/docs/2", { startScript: { source: "sendToHost('later')", below: "https://sign.test/" } });
   undo();
   expect(heard).toEqual([
-    ["started /docs/1object", "https://sign.test"],
-    ["later", "https://sign.test"],
+    ["started /docs/1object", "https://sign.test", false],
+    ["later", "https://sign.test", false],
   ]);
 });
 

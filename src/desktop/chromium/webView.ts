@@ -181,7 +181,7 @@ export class ChromiumWebView implements WebView {
       return; // the page has meddled with its own scripts
     }
     if (typeof message?.open === "string" && right.take()) this.events.emit("newWindow", message.open);
-    if (typeof message?.text === "string") this.events.emit("hostMessage", message.text, origin);
+    if (typeof message?.text === "string") this.events.emit("hostMessage", message.text, origin, right.isFresh);
   }
 
   private nameBrowser(target: Target): Array<Promise<unknown>> {

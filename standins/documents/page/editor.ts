@@ -55,6 +55,7 @@ async function open(): Promise<void> {
     const needs = { vid: () => settings.vid, tell: (state: keyof typeof states) => tell("state", states[state]) };
     const started = new Editing(query, view, text, needs);
     performance.mark("text");
+    if (!isSheet) elementOf("content-container").focus(); // who has opened it begins to type
     return started;
   };
 
@@ -94,8 +95,10 @@ async function open(): Promise<void> {
   view.allowEditing(false);
   if (kept?.text) view.allowEditing(kept.text.mayEdit);
   document.body.addEventListener("input", () => void editing?.save());
+  const tellNetwork = (isOnline: unknown): void => tell("network", isOnline === false ? "离线" : "");
+  void bridge?.getNativeNetworkOnline?.().then(tellNetwork);
   bridge?.networkChange((isOnline) => {
-    tell("network", isOnline ? "" : "离线");
+    tellNetwork(isOnline);
     if (isOnline) refresh().catch(explain);
   });
   bridge?.urlChange((address) => tell("place", new URL(address).search));

@@ -12,6 +12,8 @@ import type { Platform } from "@/renderer/platform/platform";
 export type DocumentHost = Pick<Platform, "getGlobal" | "invoke"> & {
   readonly shown: () => ShownDocument;
   readonly current: () => OpenDocument;
+  /** The member has clicked in the document, or pressed a key there, a moment before. */
+  readonly hasActed: boolean;
   readonly getPermission: () => Promise<unknown>;
   readonly hideLoading: () => void;
   readonly setTitle: (title: string) => void;
@@ -27,11 +29,11 @@ const refuse = (reason: string): Failure => ({ err_msg: reason, err_code: refuse
 
 type Call = (host: DocumentHost, args: readonly unknown[]) => unknown;
 
-/** What opens, copies or sends something: scripts alone bring no member's dialog up, and nothing into the clipboard. */
+/** What opens, copies or sends something: no script alone brings a dialog up, or anything into the clipboard. */
 const afterClick =
   (call: Call): Call =>
   (host, args) =>
-    navigator.userActivation.isActive ? call(host, args) : refuse("the member has not asked for it");
+    host.hasActed ? call(host, args) : refuse("the member has not asked for it");
 
 /**
  * All that a document may ask for. Whatever it sends is forged until it is checked; which document it is, the window knows itself.
@@ -53,7 +55,7 @@ const calls: Readonly<Record<string, Call>> = {
 
   "hxapp.doc.onOpenMenu": afterClick((host, [menu, settings, point]) => openMenu(host, fieldsOf(menu), settings, point)),
   "DocWindowAddon.copyLink": afterClick(({ actions }, [link, title]) =>
-    actions.copyLink(textOf(link, mostLinkSigns), textOf(title)),
+    link ? actions.copyLink(textOf(link, mostLinkSigns), textOf(title)) : refuse("there is no link"),
   ),
   "DocWindowAddon.saveToNimbra": afterClick(({ actions }) => actions.saveToNimbra()),
   "DocWindowAddon.selectFromNimbra": afterClick(({ actions }, [options]) => actions.selectFromNimbra(choiceOf(options))),

@@ -29,7 +29,7 @@ async function openDocument() {
   await flushPromises();
   events.emit("navigated", url);
   const call = async (method: string, origin = server, ...args: unknown[]): Promise<void> => {
-    events.emit("hostMessage", JSON.stringify({ id: 1, method, args }), origin);
+    events.emit("hostMessage", JSON.stringify({ id: 1, method, args }), origin, acted.isActive);
     await flushPromises();
   };
   const opened = () => page.bridge.sent.filter(([name]) => /openSchemeUrl|openlettrio/.test(name)).map(([, what]) => what);

@@ -1,6 +1,8 @@
 import { computed, onScopeDispose, shallowRef, watch } from "vue";
 import type { ShownDocument } from "@/common/contract/documentWindows";
+import { ErrorCode } from "@/common/error/errorMsgConfig";
 import { documentsPath, readDocumentAddress } from "@/common/wire/documents";
+import { useMessages } from "@/renderer/components/overlay/overlays";
 import { answerDocument, type DocumentHost } from "@/renderer/pages/document/documentCalls";
 import type { OpenDocument } from "@/renderer/pages/document/documentHandlers";
 import type { DocumentCall, HostEvent, HostMessage } from "@/renderer/pages/document/start/messages";
@@ -18,12 +20,13 @@ const longestLoadingMs = 30_000;
 
 type State = "loading" | "shown" | "offline" | "failed";
 /** What the document gets beside the view's own affairs. */
-type Help = Omit<DocumentHost, "getGlobal" | "invoke" | "shown" | "current" | "hideLoading" | "setTitle">;
+type Help = Omit<DocumentHost, "getGlobal" | "invoke" | "shown" | "current" | "hasActed" | "hideLoading" | "setTitle">;
 
 /** The document in the frame of that name: from the page's wish to the calls that it answers. */
 export function useDocument(frameName: string) {
   const { EventsCenter, Logic, getGlobal, invoke } = usePlatform();
   const { status } = useStore().state;
+  const { toast } = useMessages();
   const { view, on, show } = useWebView(frameName);
   const state = shallowRef<State>("loading");
   const shown = shallowRef<ShownDocument>();
@@ -81,7 +84,12 @@ export function useDocument(frameName: string) {
       wanted && "id" in wanted
         ? getGlobal("mainProcessModule").LettrioSchemaProtocolController.openlettrio({ id: wanted.id, url })
         : /^https?:/i.test(url) && Logic.openSchemaUrl(url);
-    Promise.resolve(opening).catch((error: unknown) => logger.error("an address did not open", error));
+    Promise.resolve(opening).catch((error: unknown) => {
+      logger.error("an address did not open", error);
+      // Of all else the shell tells.
+      if ((error as { readonly code?: unknown }).code === ErrorCode.LettrioFileWasDeleted)
+        toast({ type: "error", message: "该文档已被删除" });
+    });
   }
 
   on("navigated", (url) => {
@@ -115,7 +123,7 @@ export function useDocument(frameName: string) {
 
   /** From now on the document's calls are answered. */
   const answerWith = (help: Help): void =>
-    on("hostMessage", (text, origin) => {
+    on("hostMessage", (text, origin, hasActed) => {
       const document = shown.value;
       if (!document || origin !== new URL(document.url).origin || !isAtService(address.value)) return;
       const call = readCall(text);
@@ -123,7 +131,16 @@ export function useDocument(frameName: string) {
       const { id, method, args } = call;
       hasAsked ||= !ownCalls.has(method);
       const setTitle = (text: string): void => void (title.value = text);
-      const host = { ...help, getGlobal, invoke, shown: () => document, current: () => current.value, hideLoading, setTitle };
+      const host = {
+        ...help,
+        hasActed,
+        getGlobal,
+        invoke,
+        shown: () => document,
+        current: () => current.value,
+        hideLoading,
+        setTitle,
+      };
       answerDocument(host, method, args).then(
         (value) => tell({ lettrio: true, id, value }),
         (error: unknown) => tell({ lettrio: true, id, error: String((error as Error | undefined)?.message ?? error) }),
@@ -159,8 +176,8 @@ export function useDocument(frameName: string) {
     openElsewhere,
     answerWith,
     tellEvent,
-    /** Whenever a page shows. */
-    onNavigated: (act: () => void): void => on("navigated", act),
+    /** Whenever a page stands. Before that its frame may still change hands, and would keep no focus. */
+    onDomReady: (act: () => void): void => on("domReady", act),
     /** The frame has to stand. */
     listen: (): void => listen("on"),
   };

@@ -66,7 +66,7 @@ async function openDocument(
     isShown,
     asked,
     told,
-    say: (message: object) => events.emit("hostMessage", JSON.stringify(message), "null"),
+    say: (message: object) => events.emit("hostMessage", JSON.stringify(message), "null", false),
     isOpen,
   };
 }
