@@ -28,9 +28,16 @@ const logger = new Logger("renderer/document/HostChatBridge");
 /** The chats about the document on view, in Halyx. */
 export function useConversations(current: () => OpenDocument, address: () => string) {
   const platform = usePlatform();
-  const { Api, AppIPC, EventsCenter, Logic } = platform;
+  const { Api, AppIPC, EventsCenter, Logic, standAlone } = platform;
   const { toast } = useMessages();
   const conversationList = shallowRef<readonly Conversation[]>([]);
+
+  /** Without Halyx there is nobody to send it on. */
+  const showForward = shallowRef(false);
+  standAlone
+    .checkIsStandalongLogin()
+    .then((isAlone) => (showForward.value = !isAlone))
+    .catch((error: unknown) => logger.error("nobody knows whether there is a Halyx", error));
 
   /** The chat from which the document was made or opened. */
   const origin = computed(() => {
@@ -88,6 +95,7 @@ export function useConversations(current: () => OpenDocument, address: () => str
   return {
     conversationList,
     origin,
+    showForward,
     share: () => forwardTo(origin.value, { mainKey: "", authorVid: "", fileName: "", vid: "" }),
     openDiscuss: ({ conversationId }: Conversation) => tryTo(() => ask("halyx/showDiscussWindow", { conversationId })),
     destroyDiscuss: (conversationId: string) =>

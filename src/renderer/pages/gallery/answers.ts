@@ -3,6 +3,7 @@ import { contactAnswers } from "@/renderer/pages/gallery/contactSamples";
 import { directoryAnswers } from "@/renderer/pages/gallery/directorySamples";
 import { loginAnswers } from "@/renderer/pages/gallery/loginSamples";
 import { feedbackAnswers } from "@/renderer/pages/gallery/feedbackSamples";
+import { documentAnswers } from "@/renderer/pages/gallery/documentWindow";
 import { fileDialogAnswers } from "@/renderer/pages/gallery/fileDialogs";
 import { messageEditorAnswers } from "@/renderer/pages/gallery/messageEditorSamples";
 import { messageAnswers } from "@/renderer/pages/gallery/messages";
@@ -13,6 +14,7 @@ import { answerFileAuthSetting } from "@/renderer/pages/gallery/fileAuth";
 /** What the local service answers to the dialogs of the gallery, by the name of the function. */
 export const answers: Readonly<Record<string, (...args: readonly unknown[]) => unknown>> = {
   ...fileDialogAnswers,
+  ...documentAnswers,
   ...loginAnswers,
   ...directoryAnswers,
   ...contactAnswers,

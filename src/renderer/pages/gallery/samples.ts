@@ -13,6 +13,7 @@ import NoticeSample from "@/renderer/pages/gallery/NoticeSample.vue";
 import { contactDialogs, contactWindows } from "@/renderer/pages/gallery/contactSamples";
 import { directoryDialogs } from "@/renderer/pages/gallery/directorySamples";
 import { loginPages, newDevicePage } from "@/renderer/pages/gallery/loginSamples";
+import { documentDialogs, documentParts } from "@/renderer/pages/gallery/documentWindow";
 import { fileAuthDialogs } from "@/renderer/pages/gallery/fileAuth";
 import { fileDialogs } from "@/renderer/pages/gallery/fileDialogs";
 import { messageEditorWindows } from "@/renderer/pages/gallery/messageEditorSamples";
@@ -129,6 +130,7 @@ export const windows: Readonly<Record<string, Component>> = {
   "preview-failure": () => h(PreviewPanels, { kind: "failure" }),
   "preview-password": () => h(PreviewPanels, { kind: "password" }),
   ...taskWindows,
+  ...documentParts,
   document: DocumentSample,
   "document-read": () => h(DocumentSample, { isRead: true }),
   "document-empty": () => h(DocumentSample, { isEmpty: true }),
@@ -173,6 +175,7 @@ export const overlays: Readonly<Record<string, (page: PageOverlays) => unknown>>
   "update-needed": ({ openDialog }) => openDialog(ForceUpdateDialog, {}),
   "update-offered": ({ openDialog }) => openDialog(ForceUpdateDialog, { isAdvanceUpdate: true, forceUpdate: false }),
   ...fileAuthDialogs,
+  ...documentDialogs,
   ...spaceDialogs,
   ...fileDialogs,
   ...directoryDialogs,
