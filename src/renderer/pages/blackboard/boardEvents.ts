@@ -1,7 +1,16 @@
+import type { EditorData, SendStatus } from "@/renderer/pages/blackboard/components/Input/inputProps";
 import type { BlackboardPost } from "@/common/contract/boardRecords";
 import type { ChangedTaskRow } from "@/common/contract/taskRecords";
 import type { Events } from "@/common/events";
 import type { BlackboardNotice, BoardPush } from "@/common/wire/boards";
+
+type SentMessage = {
+  /** Names the board, and the post that it answers or changes. */
+  readonly key: string;
+  readonly data: EditorData;
+  /** A command has none. */
+  readonly status?: SendStatus;
+};
 
 type None = () => void;
 type Noticed = (notice: Omit<BlackboardNotice, "type">) => void;
@@ -29,6 +38,8 @@ export type BoardEvents = { readonly [Push in BoardPush]: Noticed } & {
   readonly showAdvanceUpdate: None;
   /** A click on an address that somebody has written. */
   readonly openLink: (address: string) => void;
+  /** What was written has arrived, wherever the member is by then. */
+  readonly messageSent: (sent: SentMessage) => void;
 };
 
 /** What the views of tasks hear: a row of the task table has changed. */

@@ -2,6 +2,7 @@ import { defineComponent, h, provide, type Component } from "vue";
 import type { BlackboardInfo, BlackboardPost, BotCommand } from "@/common/contract/boardRecords";
 import { boardWindowKey, createBoardWindow, type BoardWindow } from "@/renderer/pages/blackboard/boardWindow";
 import Input from "@/renderer/pages/blackboard/components/Input/Input.vue";
+import { writeLocalStorage } from "@/renderer/pages/blackboard/components/Input/drafts";
 import type { EditorData, InputProps } from "@/renderer/pages/blackboard/components/Input/inputProps";
 import { usePlatform } from "@/renderer/platform/platform";
 
@@ -26,8 +27,16 @@ const others = ["手持终端 3.0 试产", "固件发布", "电池供应商协�
 }));
 
 /** The editor at the foot of a page, in a window of boards. */
-const sample = (props: Partial<InputProps> = {}, prepare: (window: BoardWindow) => void = () => {}): Component =>
+const sample = (
+  props: Partial<InputProps> = {},
+  {
+    written,
+    prepare = () => {},
+  }: { readonly written?: EditorData; readonly prepare?: (window: BoardWindow, board: BlackboardInfo) => void } = {},
+): Component =>
   defineComponent(() => {
+    const blackInfo = { ...(props.blackInfo ?? board), blackboard_id: String(Date.now()) }; // else an earlier draft comes back
+    void writeLocalStorage(blackInfo.blackboard_id, written, "1", false);
     const boardWindow = createBoardWindow(usePlatform(), () => {});
     provide(boardWindowKey, boardWindow);
     boardWindow.store.commit("setWHOAMI", "1");
@@ -39,10 +48,10 @@ const sample = (props: Partial<InputProps> = {}, prepare: (window: BoardWindow) 
       h("main", { style: `${style}; background: var(--nb_surface)` }, [
         h(Input, {
           from: "",
-          blackInfo: board,
           bots,
-          onVnodeMounted: () => void (isPrepared ||= (prepare(boardWindow), true)),
+          onVnodeMounted: () => void (isPrepared ||= (prepare(boardWindow, blackInfo), true)),
           ...props,
+          blackInfo,
         }),
       ]);
   });
@@ -60,8 +69,10 @@ const picture = (file_id: string, colour: string) => ({
   height: 66,
   url: drawing(colour),
 });
-const draft = (content: string, more: Partial<EditorData> = {}): Partial<InputProps> => ({
-  initData: { data: [{ children: [{ text: content }] }], imglist: [], ...more },
+const draft = (content: string, more: Partial<EditorData> = {}): EditorData => ({
+  data: [{ children: [{ text: content }] }],
+  imglist: [],
+  ...more,
 });
 
 export const messageEditorAnswers: Readonly<Record<string, (...args: readonly never[]) => unknown>> = {
@@ -77,25 +88,39 @@ export const messageEditorWindows: Readonly<Record<string, Component>> = {
     blackInfo: { ...board, send_post_constraint: { type: 1, must_add_attachment: true, lest_word_num: 10 } },
   }),
   "message-editor-pictures": sample(
-    draft("样机照片，最后一张等会儿补。", {
-      imglist: [picture("1", "lightsteelblue"), picture("2", "tan"), picture("3", "thistle")],
-    }),
+    {},
+    {
+      written: draft("样机照片，最后一张等会儿补。", {
+        imglist: [picture("1", "lightsteelblue"), picture("2", "tan"), picture("3", "thistle")],
+      }),
+    },
   ),
   "message-editor-document": sample(
-    draft("结论在这里，有不同意见直接写在表里。", {
-      lettrioItem: {
-        doc_url: "https://drive.example/cgi-bin/doc/scrivo/excel?docid=e2_1",
-        name: "试产问题清单与责任人 2026Q3",
-        share_code: "",
-        creatorVid: "102",
-        corpid: "1",
-        type: 21,
-        creatorName: "李文博",
-      },
-    }),
+    {},
+    {
+      written: draft("结论在这里，有不同意见直接写在表里。", {
+        lettrioItem: {
+          doc_url: "https://drive.example/cgi-bin/doc/scrivo/excel?docid=e2_1",
+          name: "试产问题清单与责任人 2026Q3",
+          share_code: "",
+          creatorVid: "102",
+          corpid: "1",
+          type: 21,
+          creatorName: "李文博",
+        },
+      }),
+    },
   ),
   "message-editor-closed": sample({ blackInfo: { ...board, post_constraint: { constraint_type: 1 } } }),
-  "message-editor-changed": sample({}, ({ store }) =>
-    store.commit("setEdtingMsg", { ...post, content_json: { messages: [text("结论在这里，有不同意见直接写在表里。")] } }),
+  "message-editor-changed": sample(
+    {},
+    {
+      prepare: ({ store }, { blackboard_id: blackid }) =>
+        store.commit("setEdtingMsg", {
+          ...post,
+          blackid,
+          content_json: { messages: [text("结论在这里，有不同意见直接写在表里。")] },
+        }),
+    },
   ),
 };

@@ -33,7 +33,9 @@ function heldServer() {
   return { asked, service };
 }
 
-async function openInput(first: Partial<InputProps>) {
+/** With a draft of the board, and what stands there now. */
+async function openInput(written: string, first: Partial<InputProps> = {}) {
+  await writeLocalStorage("1", draft(written), "7", false);
   const { asked, service } = heldServer();
   const props = shallowRef<InputProps>({ from: "", blackInfo: board("1"), ...first });
   let boardWindow!: BoardWindow;
@@ -45,6 +47,7 @@ async function openInput(first: Partial<InputProps>) {
       app.provide(boardWindowKey, boardWindow);
     },
   });
+  await vi.waitFor(() => expect(document.querySelector(".ProseMirror")?.textContent).toBe(written));
   const find = (selector: string): HTMLElement => document.querySelector<HTMLElement>(selector)!;
   return {
     asked,
@@ -65,8 +68,7 @@ async function openInput(first: Partial<InputProps>) {
 
 test("a post goes once, shows at once, and leaves neither text nor draft", async () => {
   const handleSend = vi.fn();
-  await writeLocalStorage("1", draft("hello"), "7", false);
-  const { asked, boardWindow, send, text } = await openInput({ initData: draft("hello"), handleSend });
+  const { asked, boardWindow, send, text } = await openInput("hello", { handleSend });
   const shown = vi.fn();
   boardWindow.$bus.on("CREATE_POST", shown);
   await send();
@@ -86,22 +88,33 @@ test("a post goes once, shows at once, and leaves neither text nor draft", async
 
 test("an answer that comes after a change of board leaves the other board's text alone", async () => {
   const handleSend = vi.fn();
-  await writeLocalStorage("1", draft("for one"), "7", false);
-  const { asked, send, change, text } = await openInput({ initData: draft("for one"), handleSend });
+  await writeLocalStorage("2", draft("for two"), "7", false);
+  const { asked, send, change, text } = await openInput("for one", { handleSend });
   await send();
-  await change({ blackInfo: board("2"), initData: draft("for two") });
+  await change({ blackInfo: board("2") });
+  await vi.waitFor(() => expect(text()).toBe("for two"));
   asked[0]?.answer({ postid: "12" });
-  await flushPromises();
+  await vi.waitFor(async () => expect(await readLocalStorage("1", "7", false)).toBeUndefined());
   expect(text()).toBe("for two");
   expect(handleSend).not.toHaveBeenCalled();
-  expect(await readLocalStorage("1", "7", false)).toBeUndefined();
+});
+
+test("whoever comes back before the answer finds the text at rest, and then gone", async () => {
+  const { asked, send, change, text } = await openInput("hello");
+  await send();
+  await change({ blackInfo: board("3") });
+  await change({ blackInfo: board("1") });
+  await vi.waitFor(() => expect(text()).toBe("hello"));
+  expect(document.querySelector(".ProseMirror")?.getAttribute("contenteditable")).toBe("false");
+  asked[0]?.answer({ postid: "12" });
+  await vi.waitFor(() => expect(text()).toBe(""));
 });
 
 test.each([
   { ret: -54016, says: "未达到发帖要求" },
   { ret: -1, says: "发送失败" },
 ])("what was refused with $ret stands there again", async ({ ret, says }) => {
-  const { asked, send, text, notes } = await openInput({ initData: draft("hello") });
+  const { asked, send, text, notes } = await openInput("hello");
   await send();
   asked[0]?.refuse(ret);
   await vi.waitFor(() => expect(notes()).toContain(says));
@@ -112,7 +125,7 @@ test.each([
 
 test("a command that the bot did not get stands there again", async () => {
   const bots: readonly BotCommand[] = [{ vid: "1", name: "bot", webhookid: "5", cmd: "/build", cmd_parm: "nightly" }];
-  const { asked, send, text } = await openInput({ initData: draft("/build nightly"), bots });
+  const { asked, send, text } = await openInput("/build nightly", { bots });
   await send();
   expect(asked[0]?.record).toMatchObject({ robot_cmd: { cmd: "/build", cmd_parm: "nightly", webhookid: "5", blackid: "1" } });
   asked[0]?.refuse(-1);
@@ -121,7 +134,7 @@ test("a command that the bot did not get stands there again", async () => {
 });
 
 test("what is being written waits while an older post is changed", async () => {
-  const { asked, boardWindow, send, text } = await openInput({ initData: draft("new") });
+  const { asked, boardWindow, send, text } = await openInput("new");
   const messages = [{ "hx_richmessage_bb.RICH_MESSAGE": { messages: [{ content_type: 0, text_msg: { content: "old" } }] } }];
   boardWindow.store.commit("setEdtingMsg", {
     blackid: "1",

@@ -54,6 +54,7 @@ export type SendStatus = {
   readonly syncToMain: boolean;
 };
 
+/** What is being written comes back by itself: hosts have no drafts to keep. */
 export type InputProps = {
   readonly from: InputHost;
   readonly blackInfo: BlackboardInfo;
@@ -63,14 +64,11 @@ export type InputProps = {
   readonly isTaskDetail?: boolean;
   /** The board's bots, which are its commands as well. */
   readonly bots?: readonly BotCommand[];
-  /** What was being written when the member left. Once it stands in the editor, `clearInitData` says so. */
-  readonly initData?: EditorData;
   /** Called when a message has been sent. */
   readonly handleSend?: (status: SendStatus) => void;
 };
 
 export type InputEvents = {
-  clearInitData: [];
   /** Each change, but for those of an older message. */
   editorDataChange: [data: EditorData, written: WrittenMessage];
 };

@@ -1,4 +1,3 @@
-import { shallowReactive } from "vue";
 import { BoardResult } from "@/common/wire/boards";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { useI18n } from "@/renderer/i18n/i18n";
@@ -36,7 +35,6 @@ export function useSending() {
   const { store, noticeCenter, $bus, $utils, actions } = useBoardWindow();
   const { toast } = useMessages();
   const { translate } = useI18n();
-  const onTheWay = shallowReactive(new Set<string>());
 
   async function obey(command: LabCommand, blackid: string): Promise<void> {
     if (command.lab) {
@@ -89,15 +87,12 @@ export function useSending() {
     if (!isTold(error)) toast({ type: "error", message: translate(message) });
   }
 
-  /** Nothing when it has not arrived: it stays where it stands. A command has no status. */
-  async function send(
-    place: Place,
-    wish: SendWish,
-    props: InputProps,
-    { img, wordNum, postTips }: PostAuth,
-  ): Promise<{ readonly status?: SendStatus } | undefined> {
+  const isOnTheWay = (key: string): boolean => store.state.blackboard.onTheWay.includes(key);
+
+  /** Until it has arrived, it stays where it was written. */
+  async function send(place: Place, wish: SendWish, props: InputProps, { img, wordNum, postTips }: PostAuth): Promise<void> {
     const key = keyOf(place);
-    if (onTheWay.has(key)) return undefined;
+    if (isOnTheWay(key)) return;
 
     const { data } = wish.data;
     const text = props.from === "" && !place.edited ? getPlaintext(data) : -1;
@@ -107,16 +102,16 @@ export function useSending() {
       const count = getWordNumber(data);
       if (count > most) {
         toast({ message: translate("最多4000字，当前{n}字", { n: count }) });
-        return undefined;
+        return;
       }
       if (!wish.canSend) {
         if (!place.post && (img || wordNum > 0)) toast({ message: postTips });
-        return undefined;
+        return;
       }
     }
 
     let status: SendStatus | undefined;
-    onTheWay.add(key);
+    store.commit("setOnTheWay", [...store.state.blackboard.onTheWay, key]);
     try {
       if (lab) await obey(lab, place.blackid);
       else if (order) {
@@ -125,16 +120,19 @@ export function useSending() {
       } else status = await deliver(place, wish, props);
     } catch (error) {
       tellFailure(error);
-      return undefined;
+      return;
     } finally {
-      onTheWay.delete(key);
+      store.commit(
+        "setOnTheWay",
+        store.state.blackboard.onTheWay.filter((one) => one !== key),
+      );
     }
     if (!place.edited)
       await dropDraft(place.post?.postid ?? place.blackid, store.state.blackboard.WHOAMI, Boolean(place.post)).catch(
         (error: unknown) => logger.error("dropDraft error", error),
       );
-    return { status };
+    $bus.emit("messageSent", { key, data: wish.data, status });
   }
 
-  return { send, isOnTheWay: (place: Place): boolean => onTheWay.has(keyOf(place)) };
+  return { send, isOnTheWay };
 }
