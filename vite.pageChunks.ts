@@ -35,6 +35,7 @@ export function pageChunks(pages: Readonly<Record<string, string>>): Plugin {
           output: {
             codeSplitting: {
               groups: [
+                { name: "base", test: /\/styles\/base\.css$/, priority: 5 },
                 { name: "loader", test: (id) => id.includes(loader), priority: 4 },
                 { name: "shared", test: (id) => mainWindow.has(id) && smallWindows.has(id), priority: 3 },
                 { name: "windows", test: (id) => mainWindow.has(id) && largeWindows.has(id), priority: 2 },
@@ -66,8 +67,9 @@ export function pageChunks(pages: Readonly<Record<string, string>>): Plugin {
     },
     transformIndexHtml: {
       order: "post",
-      handler(_html, { path, bundle, chunk }) {
-        if (!path.endsWith("/index/index.html") || !bundle || !chunk) return [];
+      handler(given, { path, bundle, chunk }) {
+        const html = putBaseFirst(given);
+        if (!path.endsWith("/index/index.html") || !bundle || !chunk) return html;
         const scripts = new Set<string>(chunk.imports);
         const styles = new Set<string>();
         const follow = (file: string): void => {
@@ -83,11 +85,18 @@ export function pageChunks(pages: Readonly<Record<string, string>>): Plugin {
           injectTo: "head",
           attrs: { rel, crossorigin: true, href: `/${file}` },
         });
-        return [
+        const tags = [
           ...[...scripts].filter((file) => !chunk.imports.includes(file)).map((file) => link("modulepreload", file)),
           ...[...styles].map((file) => link("stylesheet", file)), // the first picture needs them, too
         ];
+        return { html, tags };
       },
     },
   };
+}
+
+/** The ground comes before what stands on it: of two rules with equal claims the later one counts. */
+function putBaseFirst(html: string): string {
+  const base = /^ *<link rel="stylesheet"[^>]*\/base-[^>]*>\n/m.exec(html)?.[0] ?? "";
+  return html.replace(base, "").replace(/^ *<link rel="stylesheet"/m, (first) => base + first);
 }

@@ -323,3 +323,11 @@ test("messages stay where the member reads them: older ones come above, new ones
   await expect.poll(() => list.locator("li").last().innerText()).toContain("刚刚");
   expect(await tip.count()).toBe(0);
 });
+
+test("a widget's own colours count, not those of the ground below it: tips can be read", async () => {
+  const { page, show } = gallery;
+  await show("tool-tips");
+  const tip = page.getByRole("tooltip").first();
+  await tip.waitFor();
+  expect(await tip.evaluate("(element) => getComputedStyle(element).color")).toBe("rgb(255, 255, 255)");
+});
