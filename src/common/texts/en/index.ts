@@ -1,4 +1,5 @@
 import { announcements } from "@/common/texts/en/announcements";
+import { boardPage } from "@/common/texts/en/boardPage";
 import { contacts } from "@/common/texts/en/contacts";
 import { documentEditor } from "@/common/texts/en/documentEditor";
 import { documents } from "@/common/texts/en/documents";
@@ -23,6 +24,7 @@ import type { Texts } from "@/common/texts/translator";
 
 export const en: Texts = {
   ...announcements,
+  ...boardPage,
   ...contacts,
   ...documentEditor,
   ...documents,

@@ -1,4 +1,5 @@
 import { announcements } from "@/common/texts/zh-TW/announcements";
+import { boardPage } from "@/common/texts/zh-TW/boardPage";
 import { contacts } from "@/common/texts/zh-TW/contacts";
 import { documentEditor } from "@/common/texts/zh-TW/documentEditor";
 import { documents } from "@/common/texts/zh-TW/documents";
@@ -23,6 +24,7 @@ import type { Texts } from "@/common/texts/translator";
 
 export const zhTW: Texts = {
   ...announcements,
+  ...boardPage,
   ...contacts,
   ...documentEditor,
   ...documents,
