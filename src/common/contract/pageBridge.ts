@@ -55,7 +55,7 @@ export type WebViewEvents = {
   startLoading: () => void;
   domReady: () => void;
   finishLoad: () => void;
-  failLoad: (reason: string) => void;
+  failLoad: (reason: string, url: string) => void;
   navigated: (url: string) => void;
   /** The shown page wants a new window; it gets none by itself. */
   newWindow: (url: string) => void;

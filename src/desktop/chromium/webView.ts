@@ -169,7 +169,7 @@ export class ChromiumWebView implements WebView {
 
   private navigated({ url, urlFragment = "", unreachableUrl }: Protocol.Page.Frame): void {
     this.hasFailed = unreachableUrl !== undefined;
-    if (this.hasFailed) this.events.emit("failLoad", `can't reach ${unreachableUrl}`);
+    if (unreachableUrl !== undefined) this.events.emit("failLoad", `can't reach ${unreachableUrl}`, unreachableUrl);
     else this.events.emit("navigated", url + urlFragment);
   }
 

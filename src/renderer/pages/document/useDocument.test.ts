@@ -97,7 +97,7 @@ test("the mask goes when a page is ready, or has nothing to say; one that can't 
   await call("hideLoading");
   expect(mask()).toBeNull();
 
-  events.emit("failLoad", "");
+  events.emit("failLoad", "", url);
   await flushPromises();
   expect(root.querySelector(".nb_state")?.textContent).toContain("连接失败");
   store.commit("status_update", { onLine: !store.state.status.onLine });

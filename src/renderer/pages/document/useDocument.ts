@@ -92,6 +92,13 @@ export function useDocument(frameName: string) {
     });
   }
 
+  /** Nobody else's page stands in a document's window. */
+  function leaveFor(url: string): void {
+    if (!navigator.userActivation.isActive) return bringBack();
+    openElsewhere(url);
+    void open();
+  }
+
   on("navigated", (url) => {
     address.value = url;
     hasAsked = false;
@@ -101,16 +108,14 @@ export function useDocument(frameName: string) {
       patience = setTimeout(hideLoading, longestLoadingMs);
       return;
     }
-    // Nobody else's page stands in a document's window.
-    if (!navigator.userActivation.isActive) return bringBack();
-    openElsewhere(url);
-    void open();
+    leaveFor(url);
   });
   // One that only says why it shows nothing never says that it is ready.
   on("finishLoad", () => hasAsked || hideLoading());
   on("newWindow", openElsewhere);
   on("crashed", bringBack);
-  on("failLoad", () => {
+  on("failLoad", (_reason, url) => {
+    if (!isAtService(url)) return leaveFor(url);
     clearTimeout(patience);
     state.value = "offline";
   });

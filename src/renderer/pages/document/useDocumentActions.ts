@@ -116,6 +116,7 @@ export function useDocumentActions(
     return new Promise((resolve) => {
       const dialog = showDialog(SaveFileToNimbraDialog, {
         ...titles,
+        title: titles.title || "选择文件",
         from: "selectFile",
         selectType: "file",
         jumpToTopId: start,

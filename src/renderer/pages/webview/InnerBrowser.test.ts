@@ -28,7 +28,7 @@ test("the window follows its page to others of the web, says when one can't be r
   ]);
   expect(root.textContent).toContain("帮助中心");
 
-  events.emit("failLoad", "no network");
+  events.emit("failLoad", "no network", "");
   await flushPromises();
   root.querySelector<HTMLElement>(".nb_state button")?.click();
   await flushPromises();
