@@ -1,26 +1,46 @@
-import { computed, watch } from "vue";
+import { computed, shallowRef, watch } from "vue";
 import { useBoardWindow } from "@/renderer/pages/blackboard/boardWindow";
 import { usePlatform } from "@/renderer/platform/platform";
+import { useRetries } from "@/renderer/platform/useRetries";
 
 /** The board of the route: from the member's list, else from the server. */
 export function useBoardInfo(boardId: () => string) {
   const { Api } = usePlatform();
-  const { store } = useBoardWindow();
+  const { store, $bus } = useBoardWindow();
   const { blackboard: state } = store.state;
-  const info = computed(() => {
-    const listed = state.blackboardList.find((entry) => entry.info.blackboard_id === boardId())?.info;
-    return listed ?? (state.tempBlackboard?.blackboard_id === boardId() ? state.tempBlackboard : undefined);
-  });
+  const hasFailed = shallowRef(false);
+
+  const listed = computed(() => state.blackboardList.find((entry) => entry.info.blackboard_id === boardId())?.info);
+  const info = computed(
+    () => listed.value ?? (state.tempBlackboard?.blackboard_id === boardId() ? state.tempBlackboard : undefined),
+  );
+  const isMissing = computed(() => boardId() !== "" && boardId() !== "0" && !info.value);
+
+  async function readInfo(): Promise<void> {
+    const blackboard_id = boardId();
+    try {
+      const profile = (await Api.getBlackboardInfo({ blackboard_id }))?.info;
+      if (!profile || blackboard_id !== boardId()) return;
+      $bus.emit("catchBlackboardInfoError", false);
+      store.commit("setTempBlackboard", profile.info);
+      hasFailed.value = false;
+    } catch (error) {
+      if (blackboard_id !== boardId()) return;
+      $bus.emit("catchBlackboardInfoError", (error as { readonly code?: number }).code ?? 0);
+      hasFailed.value = true;
+    }
+  }
   watch(
-    boardId,
-    async (blackboard_id) => {
-      if (info.value) return;
-      const profile = (await Api.getBlackboardInfo({ blackboard_id }).catch(() => undefined))?.info; // logged by the client
-      if (profile && blackboard_id === boardId()) store.commit("setTempBlackboard", profile.info);
+    () => (isMissing.value ? boardId() : ""),
+    (id) => {
+      hasFailed.value = false;
+      if (id) void readInfo();
     },
     { immediate: true },
   );
-  // A board of the member's list comes without its members.
-  const isFollowed = computed(() => info.value?.follow_vids?.vids.includes(state.WHOAMI) ?? true);
-  return { info, isFollowed };
+  useRetries(() => hasFailed.value, readInfo);
+
+  /** A board of the member's list comes without its members; one that strangers look at may keep them to itself. */
+  const isFollowed = computed(() => info.value?.follow_vids?.vids.includes(state.WHOAMI) ?? listed.value !== undefined);
+  return { info, isFollowed, hasFailed, readInfo };
 }

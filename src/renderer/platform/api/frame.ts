@@ -35,6 +35,14 @@ const quiet: readonly string[] = [
   "reportAppEvent",
   "updateRoomInfoByRoomId",
   "uploadPic",
+  "eraseUnread",
+  "getBlackboardInfo",
+  "getBlackboardPostList",
+  "getBlackboardTagList",
+  "getPostReplyList",
+  "getWebHookBuildInFunctionList",
+  "getWebHookUrlSharedList",
+  "reportNewPostRead",
 ];
 
 const logger = new Logger("api/frame");
