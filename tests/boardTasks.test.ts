@@ -42,6 +42,7 @@ test("a colleague's changes to a task show at once, and what the member is typin
   await control.writeTask(colleague, boardId, taskId, { priority: 4 });
   await task.getByText("紧急优先级").waitFor({ timeout: 1_000 });
 
+  await field.fill("还没写完");
   await task.click();
   await page.locator(".bb_task_heading").click();
   await page.keyboard.press("End");
@@ -51,6 +52,10 @@ test("a colleague's changes to a task show at once, and what the member is typin
   await page.keyboard.type("words");
   await page.keyboard.press("Enter");
   await expect.poll(() => control.tasksOf(boardId)).toMatchObject([{ title: "封样 and more words" }]);
+
+  await page.getByRole("button", { name: "返回" }).click();
+  await expect.poll(() => field.inputValue()).toBe("还没写完");
+  await page.locator(".bb_task_open").click();
 
   await mainWindow.evaluate(
     (id) => ((globalThis as any).desktop.getGlobal("mainProcessModule").ChalkraWindowController as Boards).openTasklistWindow(id),

@@ -8,6 +8,7 @@ import { useBoardWindow } from "@/renderer/pages/blackboard/boardWindow";
 import { useShowPostDetail } from "@/renderer/pages/blackboard/list/useShowPostDetail";
 import { useTaskRequest } from "@/renderer/pages/blackboard/tasks/bbRendererRest";
 import type { TaskPlace } from "@/renderer/pages/blackboard/tasks/detail/useTask";
+import { useKeptText } from "@/renderer/pages/blackboard/tasks/useKeptText";
 import { readTaskPush } from "@/renderer/pages/blackboard/tasks/useTaskPushes";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
@@ -26,7 +27,7 @@ export function useDiscussion({ boardId, listId, taskId }: TaskPlace, listedId: 
   const post = shallowRef<BlackboardPost>();
   const isBarOpen = shallowRef(Boolean(listedId));
   const hasFailed = shallowRef(false);
-  const text = shallowRef("");
+  const text = useKeptText(`discussion/${taskId}`);
   const isSending = shallowRef(false);
 
   let isOnView = true;
