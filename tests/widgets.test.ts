@@ -327,7 +327,6 @@ test("messages stay where the member reads them: older ones come above, new ones
 test("a widget's own colours count, not those of the ground below it: tips can be read", async () => {
   const { page, show } = gallery;
   await show("tool-tips");
-  const tip = page.getByRole("tooltip").first();
-  await tip.waitFor();
-  expect(await tip.evaluate("(element) => getComputedStyle(element).color")).toBe("rgb(255, 255, 255)");
+  await page.getByRole("tooltip").first().waitFor();
+  expect(await page.evaluate("getComputedStyle(document.querySelector('[role=tooltip]')).color")).toBe("rgb(255, 255, 255)");
 });
