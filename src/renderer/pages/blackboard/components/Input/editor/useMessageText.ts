@@ -87,7 +87,12 @@ export function useMessageText(place: Readonly<ShallowRef<HTMLElement | null>>, 
     openDocument(editor, documentOf(initial));
   });
   onBeforeUnmount(() => editor?.destroy());
-  watch(isResting, (rests) => editor?.setEditable(!rests, false));
+  let hadFocus = false;
+  watch(isResting, (rests) => {
+    if (rests) hadFocus = editor?.view.hasFocus() ?? false;
+    editor?.setEditable(!rests, false);
+    if (!rests && hadFocus) editor?.view.focus(); // a text that can't be written loses the keyboard
+  });
 
   /** Puts it in place of that part of the text, or of the selection; the caret goes behind it. */
   function put(children: readonly EditorChild[], range?: { readonly from: number; readonly to: number }): void {
