@@ -11,7 +11,18 @@ const sources = fileURLToPath(new URL("../..", import.meta.url));
 const unread =
   /\.test\.ts$|\/(countryCodes|emoji)\.ts$|\.fixture\.ts$|\/gallery\/|\/texts\/|^node\/(?!.*\/(DriveBoxes|otherCopies)\.ts$)/;
 /** Parts of a text that is put together, or that others are searched for. */
-const parts = new Set(["周", "日一二三四五六", "截图和草图", "企业", "单位", "团队", "同事", "成员", "[自定义表情]"]);
+const parts = new Set([
+  "周",
+  "阿八嚓哒妸发旮哈讥咔垃妈拏噢妑七呥仨它穵夕丫帀",
+  "日一二三四五六",
+  "截图和草图",
+  "企业",
+  "单位",
+  "团队",
+  "同事",
+  "成员",
+  "[自定义表情]",
+]);
 const chinese = /[\u4e00-\u9fff]/;
 
 /** The texts of a script, without comments and what goes into reports. */

@@ -1,4 +1,5 @@
 import { announcements } from "@/common/texts/en/announcements";
+import { boards } from "@/common/texts/en/boards";
 import { boardPage } from "@/common/texts/en/boardPage";
 import { contacts } from "@/common/texts/en/contacts";
 import { documentEditor } from "@/common/texts/en/documentEditor";
@@ -24,6 +25,7 @@ import type { Texts } from "@/common/texts/translator";
 
 export const en: Texts = {
   ...announcements,
+  ...boards,
   ...boardPage,
   ...contacts,
   ...documentEditor,

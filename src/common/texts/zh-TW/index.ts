@@ -1,4 +1,5 @@
 import { announcements } from "@/common/texts/zh-TW/announcements";
+import { boards } from "@/common/texts/zh-TW/boards";
 import { boardPage } from "@/common/texts/zh-TW/boardPage";
 import { contacts } from "@/common/texts/zh-TW/contacts";
 import { documentEditor } from "@/common/texts/zh-TW/documentEditor";
@@ -24,6 +25,7 @@ import type { Texts } from "@/common/texts/translator";
 
 export const zhTW: Texts = {
   ...announcements,
+  ...boards,
   ...boardPage,
   ...contacts,
   ...documentEditor,

@@ -31,7 +31,8 @@ export type InputDialog = {
   readonly maxlength?: number;
   readonly confirmText?: string;
   readonly cancelText?: string;
-  readonly handleConfirm?: (text: string) => void;
+  /** The dialog closes when this is done. After a failure what was typed stays there. */
+  readonly handleConfirm?: (text: string) => void | Promise<void>;
 };
 
 type BoardSettingDialog = {

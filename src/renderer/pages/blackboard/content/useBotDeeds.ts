@@ -47,18 +47,18 @@ export function useBotDeeds() {
   }
 
   function askForComment(post: BlackboardPost, deed: BotDeed): void {
-    let isSending = false;
     store.commit("setInputDialog", {
       visible: true,
       title: translate("添加评论"),
       placeholder: translate("随便写点什么"),
       maxlength: 1024,
-      handleConfirm(text) {
-        if (isSending || text.trim() === "") return;
-        isSending = true;
-        report(post, deed, text)
-          .then(() => store.commit("setInputDialog", { visible: false }), tellFailure) // what was typed stays there
-          .finally(() => (isSending = false));
+      async handleConfirm(text) {
+        try {
+          await report(post, deed, text);
+        } catch (error) {
+          tellFailure(error);
+          throw error;
+        }
       },
     });
   }
