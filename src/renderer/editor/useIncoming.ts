@@ -4,10 +4,9 @@ import type { EditorProps } from "@tiptap/pm/view";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { insertContent } from "@/renderer/editor/documentCommands";
-import { fileFieldInfoOf } from "@/renderer/editor/fileFieldInfo";
 import type { useUploads } from "@/renderer/editor/uploads/useUploads";
+import { useFileFieldInfos } from "@/renderer/editor/useDriveFiles";
 import { useAnnouncedFiles } from "@/renderer/files/drag/useAnnouncedFiles";
-import { usePlatform } from "@/renderer/platform/platform";
 
 const isPicture = ({ type }: File): boolean => type.startsWith("image/");
 
@@ -16,15 +15,12 @@ export function useIncoming(
   editor: () => Editor | undefined,
   { addFiles, addPictures }: Pick<ReturnType<typeof useUploads>, "addFiles" | "addPictures">,
 ): Pick<EditorProps, "handleDrop" | "handlePaste"> {
-  const { Api } = usePlatform();
+  const describeFiles = useFileFieldInfos();
   const { toast } = useMessages();
   const { findAnnounced } = useAnnouncedFiles();
 
   async function addDriveFiles(files: readonly UIFileItem[]): Promise<void> {
-    // Whoever is not in their space opens them by these. A member who may not share them can still name them.
-    const found = await Api.getShareUrlsByFileIds({ fileIds: files.map(({ id }) => id) }).catch(() => undefined);
-    const addresses = new Map(found?.share_urls.map(({ file_id: id, share_url: address }) => [id, address]));
-    const fields = files.map((file) => ({ type: "fileField", attrs: fileFieldInfoOf(file, addresses.get(file.id)) }));
+    const fields = (await describeFiles(files)).map((attrs) => ({ type: "fileField", attrs }));
     const writing = editor();
     if (writing && !writing.isDestroyed) insertContent(writing, fields);
   }

@@ -43,6 +43,11 @@ export const documentEditor: Record<keyof typeof sameKeys, string> = {
   删除列: "Delete column",
   删除表格: "Delete table",
 
+  备注: "Notes",
+  添加备注: "Add notes",
+  "备注已被更新，仍要保存吗？": "A colleague has changed the notes meanwhile. Save yours all the same?",
+  选择Nimbra文件: "Choose a Nimbra file",
+  选择Lettrio文件: "Choose a Lettrio document",
   未保存的修改: "Unsaved changes",
   放弃: "Discard",
   "上传文件 {0} 失败，请重试": "{0} could not be uploaded. Try again.",

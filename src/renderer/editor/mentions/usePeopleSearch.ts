@@ -3,8 +3,8 @@ import { usePlatform } from "@/renderer/platform/platform";
 
 type Person = { readonly vid: string; readonly name: string; readonly url?: string };
 
-/** Colleagues by what is typed of their names, before that those whom the member was last in touch with. Only `allowed` ones. */
-export function usePeopleSearch(keyword: () => string | undefined, allowed: () => ReadonlySet<string>) {
+/** Colleagues by what is typed of their names, before that those whom the member was last in touch with. Only those who are allowed. */
+export function usePeopleSearch(keyword: () => string | undefined, isAllowed: (vid: string) => boolean) {
   const { Api, invoke, standAlone } = usePlatform();
   const people = shallowRef<readonly Person[]>([]);
 
@@ -25,7 +25,7 @@ export function usePeopleSearch(keyword: () => string | undefined, allowed: () =
     onCleanup(() => (isNewest = false));
     if (text === undefined) return void (people.value = []);
     const found = await findPeople(text).catch(() => []); // logged by the road that was taken
-    if (isNewest) people.value = found.filter(({ vid }) => allowed().has(vid));
+    if (isNewest) people.value = found.filter(({ vid }) => isAllowed(vid));
   });
   return people;
 }

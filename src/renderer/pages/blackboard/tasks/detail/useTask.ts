@@ -20,6 +20,8 @@ export function useTask({ boardId, listId, taskId }: TaskPlace, listed: TaskShow
   const isDeleted = shallowRef(false);
   /** As the server had it last. */
   const known = shallowRef(listed);
+  /** The list has no notes: before that, there may be some. */
+  const isRead = shallowRef(false);
   let columns: readonly TaskColumn[] = [];
 
   const ask = async () =>
@@ -29,6 +31,7 @@ export function useTask({ boardId, listId, taskId }: TaskPlace, listed: TaskShow
     const [task] = getListShowData(list, schemas);
     isDeleted.value = !task;
     if (task) known.value = task;
+    isRead.value = true;
   });
 
   /** What the member has changed and the server not confirmed yet. */
@@ -59,6 +62,12 @@ export function useTask({ boardId, listId, taskId }: TaskPlace, listed: TaskShow
     return isSaved;
   }
 
+  /** As the server has them now, also after the task has gone from view. */
+  async function fetchNotes(): Promise<TaskShowData["remarks"]> {
+    const { list, schemas } = await ask();
+    return getListShowData(list, schemas)[0]?.remarks;
+  }
+
   /** A colleague's change, or the echo of one's own. */
   function takePush(row: ChangedTaskRow): void {
     if (row.id !== taskId) return;
@@ -75,5 +84,5 @@ export function useTask({ boardId, listId, taskId }: TaskPlace, listed: TaskShow
     }
   }
 
-  return { task, isDeleted, hasFailed, load, save, remove, takePush };
+  return { task, isRead, isDeleted, hasFailed, load, save, fetchNotes, remove, takePush };
 }
