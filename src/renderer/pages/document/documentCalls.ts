@@ -5,7 +5,6 @@ import { mayTouchStore } from "@/renderer/pages/document/mayTouchStore";
 import type { Failure, PageSettings } from "@/renderer/pages/document/start/messages";
 import type { ChoiceOptions, useDocumentActions } from "@/renderer/pages/document/useDocumentActions";
 import type { Point, useConversations } from "@/renderer/pages/document/useConversations";
-import { Logger } from "@/renderer/platform/Logger";
 import type { Platform } from "@/renderer/platform/platform";
 
 /** What the window around the document does for it. */
@@ -16,6 +15,7 @@ export type DocumentHost = Pick<Platform, "getGlobal" | "invoke"> & {
   readonly hasActed: boolean;
   readonly getPermission: () => Promise<unknown>;
   readonly hideLoading: () => void;
+  readonly log: (line: string) => void;
   readonly setTitle: (title: string) => void;
   readonly close: () => void;
   readonly actions: ReturnType<typeof useDocumentActions>;
@@ -23,7 +23,6 @@ export type DocumentHost = Pick<Platform, "getGlobal" | "invoke"> & {
   readonly openSupportPage: () => unknown;
 };
 
-const logger = new Logger("renderer/document/documentCalls");
 const refused = -5002;
 const refuse = (reason: string): Failure => ({ err_msg: reason, err_code: refused });
 
@@ -46,7 +45,7 @@ const calls: Readonly<Record<string, Call>> = {
     getGlobal("mainProcessModule").LettrioWindowController.reportLettrioInitTime(shown().id),
   "LettrioLevelDB.handle": ({ invoke, current }, [request]) => handleStored(invoke, current().id, request),
   "StatusManager.getOnLine": ({ invoke }) => invoke("StatusManager.getOnLine"),
-  localLog: (_host, parts) => logger.info("[preload]", JSON.stringify(parts).slice(0, 2_000)),
+  localLog: ({ log }, parts) => log(JSON.stringify(parts).slice(0, mostLoggedSigns)),
 
   permission: ({ getPermission }) => getPermission(),
   hideLoading: ({ hideLoading }) => hideLoading(),
@@ -92,6 +91,7 @@ function openMenu({ actions, chats }: DocumentHost, menu: Fields, settings: unkn
 
 type Fields = Readonly<Record<string, unknown>>;
 const mostSigns = 300;
+const mostLoggedSigns = 2_000;
 const mostLinkSigns = 4_000;
 /** Documents begin below the window's title bar, in px. */
 const titleBarHeight = 26;
@@ -136,7 +136,7 @@ async function handleStored(invoke: DocumentHost["invoke"], docId: string, reque
 export async function answerDocument(host: DocumentHost, method: string, args: readonly unknown[]): Promise<unknown> {
   const call = Object.hasOwn(calls, method) ? calls[method] : undefined;
   if (!call) {
-    logger.warn("documents may not call", method.slice(0, 200));
+    host.log(`documents may not call ${method.slice(0, mostSigns)}`);
     return refuse("not allowed");
   }
   return call(host, args);

@@ -18,9 +18,12 @@ const calmMs = 60_000;
 /** A page that shows and never says so. */
 const longestLoadingMs = 30_000;
 
+/** That a page may have logged: one that never stops must not fill the disk. */
+const mostLines = 5_000;
+
 type State = "loading" | "shown" | "offline" | "failed";
 /** What the document gets beside the view's own affairs. */
-type Help = Omit<DocumentHost, "getGlobal" | "invoke" | "shown" | "current" | "hasActed" | "hideLoading" | "setTitle">;
+type Help = Omit<DocumentHost, "getGlobal" | "invoke" | "shown" | "current" | "hasActed" | "hideLoading" | "log" | "setTitle">;
 
 /** The document in the frame of that name: from the page's wish to the calls that it answers. */
 export function useDocument(frameName: string) {
@@ -36,6 +39,7 @@ export function useDocument(frameName: string) {
   let broughtBackAtMs = -Infinity;
   let patience: ReturnType<typeof setTimeout> | undefined;
   let hasAsked = false;
+  let linesLeft = mostLines;
 
   /** The drive server alone has documents, and only below that path. */
   const serviceOf = ({ url }: ShownDocument): string => `${new URL(url).origin}${documentsPath}/`;
@@ -52,7 +56,7 @@ export function useDocument(frameName: string) {
   async function open(document = shown.value): Promise<void> {
     if (!document) return;
     shown.value = document;
-    title.value = "";
+    address.value = title.value = "";
     state.value = "loading";
     clearTimeout(patience);
     await load(document);
@@ -102,6 +106,7 @@ export function useDocument(frameName: string) {
   on("navigated", (url) => {
     address.value = url;
     hasAsked = false;
+    linesLeft = mostLines;
     if (isAtService(url)) {
       if (state.value === "offline") state.value = "loading";
       clearTimeout(patience);
@@ -126,6 +131,10 @@ export function useDocument(frameName: string) {
   watch(() => status.onLine, tryAgain);
   useRetries(() => state.value === "offline", tryAgain);
 
+  const log = (line: string): void => {
+    if (linesLeft-- > 0) logger.info("[preload]", line);
+  };
+
   /** From now on the document's calls are answered. */
   const answerWith = (help: Help): void =>
     on("hostMessage", (text, origin, hasActed) => {
@@ -139,6 +148,7 @@ export function useDocument(frameName: string) {
       const host = {
         ...help,
         hasActed,
+        log,
         getGlobal,
         invoke,
         shown: () => document,

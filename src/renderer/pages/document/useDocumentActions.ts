@@ -102,10 +102,11 @@ export function useDocumentActions(
   }
 
   async function saveToNimbra(): Promise<void> {
-    const { id: docId } = current();
-    const { getShareCode } = handler();
-    const jumpToTopId = await firstSpace();
-    showDialog(SaveFileToNimbraDialog, { docId, jumpToTopId, getShareCode: async () => (await getShareCode()) ?? "" });
+    const { id: docId, shareCode } = current();
+    const own = handler();
+    // Who may not pass it on still has the link by which it was opened.
+    const getShareCode = async (): Promise<string> => (await own.getShareCode().catch(() => undefined)) ?? shareCode; // logged by the client
+    showDialog(SaveFileToNimbraDialog, { docId, jumpToTopId: await firstSpace(), getShareCode });
   }
 
   /** Answers what was chosen; nothing when the member has changed their mind. */
