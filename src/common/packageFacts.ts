@@ -38,7 +38,7 @@ export {
    * who tells its address, and addresses of its own.
    */
   boards,
-  /** On the cards that Halyx shows of forms, folders and spaces. */
+  /** On the cards that Halyx shows of boards, forms, folders and spaces. */
   cardPictures,
   /** The domain of pictures in online documents. */
   documentImages,

@@ -31,12 +31,17 @@ const closedReplies: Readonly<Record<number, string>> = {
 /** Shuts out managers, too. */
 const chosenOnly = 3;
 
+/** Who runs a board: whoever has made it, and the administrators of its team. */
+export const isManagerOf = ({ creator_vid, team_info }: BlackboardInfo, vid: string): boolean =>
+  vid === creator_vid || Boolean(team_info?.admins?.includes(vid));
+
 export function getPostAuth(
-  { creator_vid, team_info, post_constraint, reply_constraint, send_post_constraint }: BlackboardInfo,
+  info: BlackboardInfo,
   vid: string,
   translate: I18n["translate"],
 ): { readonly postAuth: PostAuth; readonly replyAuth: ReplyAuth } {
-  const isManager = vid === creator_vid || Boolean(team_info?.admins?.includes(vid));
+  const { post_constraint, reply_constraint, send_post_constraint } = info;
+  const isManager = isManagerOf(info, vid);
   const reasonIn = (reasons: Readonly<Record<number, string>>, type = 0): string =>
     isManager && type !== chosenOnly ? "" : (reasons[type] ?? "");
 
