@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { Vldiskfilecomm_EntryType as EntryType } from "@/common/wire/files";
-import { documentNamed, documentsOf, openInWindows } from "./documentsOnView";
+import { documentNamed, documentsOf } from "./documentsOnView";
 import { rowOf } from "./filesOnView";
 import { startForTest } from "./nimbra";
 
@@ -10,7 +10,6 @@ test("a click on a document opens it in a window of its own, signed in, and the 
   const { vid } = await control.halyx();
   const spaceId = await control.addSpace(vid, "方案");
   for (const name of ["计划", "总结"]) await control.addFile(vid, spaceId, name, { kind: EntryType.kEntryWordV2 });
-  await openInWindows(page);
   await page.locator(".nb_leftbar_list").getByText("方案", { exact: true }).click();
   await rowOf(page, "计划").dblclick();
   const browser = await documentsOf(nimbra);
@@ -27,7 +26,6 @@ test("a document that is made in a folder of the drive opens at once, and stands
   const { mainWindow: page, control } = nimbra;
   const { vid } = await control.halyx();
   await control.addSpace(vid, "方案");
-  await openInWindows(page);
   await page.locator(".nb_leftbar_list").getByText("方案", { exact: true }).click();
   await page.getByRole("button", { name: "新建", exact: true }).click();
   await page.getByRole("menuitem", { name: "新建文档" }).click();

@@ -1,7 +1,7 @@
 import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { Vldiskfilecomm_AuthType } from "@/common/wire/spaces";
-import { documentNamed, documentsOf, openInWindows } from "./documentsOnView";
+import { documentNamed, documentsOf } from "./documentsOnView";
 import { rowOf } from "./filesOnView";
 import { invokeFrom, leftProcesses, newProfile, pageNamed, startForTest, type Nimbra } from "./nimbra";
 
@@ -9,7 +9,6 @@ const textOf = (window: Page): Locator => window.frameLocator("iframe").locator(
 
 async function openFromDrive(nimbra: Nimbra, name: string): Promise<Locator> {
   const { mainWindow: page } = nimbra;
-  await openInWindows(page);
   await page.locator(".nb_leftbar_list").getByText("方案", { exact: true }).click();
   await rowOf(page, name).dblclick();
   return textOf(await documentNamed(await documentsOf(nimbra), name));
@@ -45,7 +44,6 @@ test("a document goes from its writer to a colleague, and loses no word when ser
   const ownTemplates = async () => (await invokeFrom(writer.mainWindow, "DocManager.getTmlList")).body.tpl_info_custom;
   await expect.poll(ownTemplates).toEqual([expect.objectContaining({ tpl_name: "计划" })]);
 
-  await openInWindows(colleague.mainWindow);
   const message = `lettriolocal://public.action/openlettrio?${new URLSearchParams({ url, title: "计划" })}`;
   const openMessage = (): Promise<number> => colleague.control.sendFromHalyx("halyx_opendocs", { data: { schema: message } });
   await openMessage();

@@ -3,16 +3,6 @@ import { expect } from "vitest";
 import { LETTRIO_TYPE } from "@/common/constants/LettrioConstants";
 import { browserOf, type Nimbra } from "./nimbra";
 
-/** As the debug menu does. */
-export async function openInWindows(page: Page): Promise<void> {
-  await page.locator("#app[data-v-app]").waitFor();
-  await page.evaluate(() => {
-    const provides = (globalThis as any).document.querySelector("#app").__vue_app__._context.provides;
-    const parts = Object.getOwnPropertySymbols(provides).map((key) => provides[key]);
-    parts.find((part) => part?.state?.config).commit("updateOpenDocWithExternal", false);
-  });
-}
-
 export const documentsOf = ({ profile }: Nimbra): Promise<Browser> => browserOf(profile, LETTRIO_TYPE.SESSION_PARTITION);
 
 /** Others wait, unseen, for the next documents. */

@@ -21,7 +21,8 @@ test("a member makes and names a folder, frames files, and drags them into it, a
     return [left + x + fromLeft, top + y + height / 2];
   };
   const makeFolder = async (name: string) => {
-    await page.getByRole("button", { name: "新建文件夹" }).click();
+    await page.getByRole("button", { name: "新建", exact: true }).click();
+    await page.getByRole("menuitem", { name: "新建文件夹" }).click();
     await page.locator(".fileListItemInput").fill(name);
     await page.keyboard.press("Enter");
     await expect.poll(chosen).toEqual([name]);

@@ -26,7 +26,8 @@ test("a double click makes one new folder, and who goes on meanwhile is not call
     (await control.filesOf(vid, own?.id ?? "")).filter(({ kind }) => kind === 1).map(({ name }) => name);
   const before = await folders();
   await control.misbehave(slowChanges(700));
-  await page.getByRole("button", { name: "新建文件夹" }).dblclick(byHand);
+  await page.getByRole("button", { name: "新建", exact: true }).click(byHand);
+  await page.getByRole("menuitem", { name: "新建文件夹" }).dblclick(byHand);
   await nameBox(page).fill("甲");
   await page.keyboard.press("Enter");
   await nameBox(page).waitFor({ state: "detached", timeout: 500 });

@@ -1,17 +1,25 @@
 import type { Locator } from "playwright-core";
 import { expect, test } from "vitest";
 import { SpaceType } from "../src/common/wire/spaces";
+import { documentNamed, documentsOf } from "./documentsOnView";
 import { rowOf } from "./filesOnView";
 import { invokeFrom, pageNamed, startForTest } from "./nimbra";
 
-test("documents are dragged to quick access, and into the folders there", async (context) => {
-  const { mainWindow: page, browser, control } = await startForTest(context);
+test("documents, also one of a template, are dragged to quick access, and into the folders there", async (context) => {
+  const nimbra = await startForTest(context);
+  const { mainWindow: page, browser, control } = nimbra;
   const { vid } = await control.halyx();
   const own = (await control.spacesOf(vid)).find(({ type }) => type === SpaceType.spaceSelf)?.id ?? "";
-  for (const name of ["周报", "预算", "纪要"]) await invokeFrom(page, "FileOperator.createWord", name, "", own, own, "", 1);
+  for (const name of ["周报", "预算"]) await invokeFrom(page, "FileOperator.createWord", name, "", own, own, "", 1);
   await control.addFile(vid, own, "资料", { kind: 1 });
   await page.evaluate(() => (globalThis as any).desktop.getGlobal("mainProcessModule").LettrioWindowController.openMainWindow());
   const window = await pageNamed(browser, "lettrio.html");
+  await window.getByRole("button", { name: "更多模板" }).click();
+  await window.getByRole("button", { name: "会议纪要", exact: true }).click();
+  const made = await documentNamed(await documentsOf(nimbra), "会议纪要");
+  await made.frameLocator("iframe").getByText("一、背景").waitFor();
+  await window.getByRole("button", { name: "返回" }).click();
+
   const pins = window.locator(".lettrio_pins li");
   const pinned = async () => (await pins.allTextContents()).map((name) => name.trim());
   const grab = async (row: Locator) => {
@@ -50,12 +58,12 @@ test("documents are dragged to quick access, and into the folders there", async 
   await window.mouse.up();
   await window.getByText("已添加到资料").waitFor();
 
-  await grab(rowOf(window, "纪要"));
+  await grab(rowOf(window, "会议纪要"));
   await over(pins.first());
   await picker.waitFor();
   await over(picker.getByRole("listbox"));
   await window.mouse.up();
-  await picker.getByText("纪要").waitFor();
+  await picker.getByText("会议纪要").waitFor();
   expect(await picker.getByRole("option").count()).toBe(3);
   await rowOf(window, "预算").waitFor(); // it has a place now, and stays listed
   expect(await pinned()).toEqual(["资料", "周报"]);

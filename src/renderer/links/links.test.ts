@@ -50,7 +50,6 @@ async function openPage(place: LinkPlace = smallDriveWindow) {
         })[method],
     },
   );
-  page.store.commit("updateOpenDocWithExternal", false);
   const opened = (): readonly unknown[] =>
     page.bridge.sent
       .filter(([channel]) => /open|Window\.|MoveTop/i.test(channel) && !channel.includes("getMainWindow"))

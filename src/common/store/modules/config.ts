@@ -52,7 +52,7 @@ const defaults = (): ConfigState => ({
   hasFinishFetchRoomListFlag: false,
   hasExistQuitLookFlag: false,
   forceUpdateMode: false,
-  openDocWithExternal: true, // until there are windows of ours for them
+  openDocWithExternal: false,
   testValue: undefined,
 });
 const { field } = fieldMutations(defaults);

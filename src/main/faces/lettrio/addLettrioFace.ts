@@ -89,7 +89,7 @@ const savedKinds = [
   { name: "Microsoft Word 文档", extensions: ["docx"] },
 ];
 
-/** Until they are whole, documents open in the browser for everybody else. */
+/** Where a window of ours is at fault, the browser shows the same document. */
 const openInWindows = ({ store }: Shell): MenuItem => ({
   label: "在窗口中打开在线文档",
   type: "checkbox",

@@ -19,7 +19,6 @@ const linkTo = (command: string, query: Record<string, string>): string =>
 
 async function open(options: ShellOptions = {}) {
   const shell = await openMainWindow({ ...options, halyx, service: { ...service, ...options.service } });
-  await shell.service?.ask("statesyncCommit", "updateOpenDocWithExternal", false);
   const { desktop } = shell;
   const shown = (): ShownDocument[] =>
     desktop.windows.all().flatMap((window) =>
@@ -82,7 +81,6 @@ test("of links that come before the sign-in, the last one is obeyed", async () =
   const wait = () => new Promise<void>((resolve) => void (signIn = resolve));
   const shell = await startScriptedShell({ halyx, service: { ...service, "CorpManager.updateCorpLoginTime": wait } });
   await vi.waitFor(() => expect(shell.calls).toContain("CorpManager.updateCorpLoginTime"));
-  await shell.services[0]?.ask("statesyncCommit", "updateOpenDocWithExternal", false);
   await shell.desktop.settled();
   for (const id of ["w2_1", "w2_2"]) shell.desktop.lock.startAgain(linkTo("openlettrio", { url: documentUrl(id) }));
   await shell.desktop.settled();
@@ -110,7 +108,6 @@ test("the sign-in window looks like the face that the last link was for", async 
   const shell = await startScriptedShell({ halyx: { ...halyx, halyx_getVid: { ret: -2 } }, service });
   await shell.started;
   const [window] = shell.desktop.windows.all();
-  await shell.services[0]?.ask("statesyncCommit", "updateOpenDocWithExternal", false);
   for (const [link, appId] of [
     [linkTo("openmain", {}), faceId.docs],
     ["nimbra://public.action/openhomepage", faceId.drive],

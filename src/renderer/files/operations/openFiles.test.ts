@@ -92,8 +92,9 @@ test.each(checks)("$name", async ({ answer, says, opens }) => {
   expect(opened(bridge.sent).length).toBe(says === "包含病毒或恶意程序" ? 0 : 1);
 });
 
-test("documents open in the browser, and an address of another kind starts nothing", async () => {
-  const { page, bridge } = await openOperations([]);
+test("where documents open in the browser, an address of another kind starts nothing", async () => {
+  const { page, bridge, store } = await openOperations([]);
+  store.commit("updateOpenDocWithExternal", true);
   const document = (doc_url: string) => fileOf("1", { file_type: 20, doc_url });
   await page.actions.open([document("https://drive.test/scrivo/word?docid=1")]);
   void page.actions.open([document("file:///bin/sh")]);

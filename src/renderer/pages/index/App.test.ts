@@ -150,7 +150,7 @@ test("after a breakdown of the server a folder knows again what the member may d
   });
   bridge.emit("jumpToFilePosByOtherWindow", { topId: "a", id: "a_d1" });
   const canCreate = () =>
-    [...root.querySelectorAll("button")].find((one) => one.textContent?.includes("新建文件夹"))?.disabled === false;
+    [...root.querySelectorAll("button")].find((one) => one.textContent?.trim() === "新建")?.disabled === false;
   await expect.poll(() => root.textContent).toContain("内容加载失败");
   await new Promise((resolve) => setTimeout(resolve, 500)); // the rights have failed, too
   expect(canCreate()).toBe(false);
