@@ -23,4 +23,9 @@ test("windows that ask together share one request, and a version that was tried 
   expect(answers[2]).toMatchObject({ force: true, updateInfo: { version: "9.0" } });
   expect(read).toHaveBeenCalledTimes(2);
   expect(await updates.getAutoUpdateInfo("nimbra")).toMatchObject({ updateInfo: { hadTryToForceUpdateVersion: "9.0" } });
+
+  server.offer({ kind: "full", version: "9.1", content: Buffer.from("newer"), force: true });
+  await updates.debounceCheckoutForUpdate({ ...program, product: "blackboard" });
+  expect(await updates.getAutoUpdateInfo("blackboard")).toMatchObject({ updateInfo: { version: "9.1" } });
+  expect(await updates.getAutoUpdateInfo("nimbra")).toMatchObject({ updateInfo: { version: "9.0" } });
 });

@@ -18,8 +18,9 @@ const mostBytes = 65_536;
 export class AutoUpdateManager implements Operations {
   private readonly log = new Logger("node/service/AutoUpdateManager");
   private readonly address = readUpdateService().address + updatePaths.check;
-  private lastRequest?: { readonly askedAtMs: number; readonly answer: Promise<UpdateAnswer> };
-  private lastAnswer?: UpdateAnswer;
+  /** By product. Drive and documents are one, without a name. */
+  private readonly requests = new Map<string, { readonly askedAtMs: number; readonly answer: Promise<UpdateAnswer> }>();
+  private readonly answers = new Map<string, UpdateAnswer>();
 
   constructor(
     private readonly road: Pick<HttpRoad, "read">,
@@ -29,9 +30,12 @@ export class AutoUpdateManager implements Operations {
 
   debounceCheckoutForUpdate(program: Program): Promise<UpdateAnswer> {
     const askedAtMs = performance.now();
-    if (!this.lastRequest || askedAtMs - this.lastRequest.askedAtMs > sharedMs)
-      this.lastRequest = { askedAtMs, answer: this.ask(program) };
-    return this.lastRequest.answer;
+    const { product = "" } = program;
+    const last = this.requests.get(product);
+    if (last && askedAtMs - last.askedAtMs <= sharedMs) return last.answer;
+    const answer = this.ask(program);
+    this.requests.set(product, { askedAtMs, answer });
+    return answer;
   }
 
   async checkoutForUpdateByMain(): Promise<UpdateAnswer> {
@@ -48,7 +52,7 @@ export class AutoUpdateManager implements Operations {
   }
 
   async getAutoUpdateInfo(product: string): ReturnType<Operations["getAutoUpdateInfo"]> {
-    const { force, updateInfo } = this.lastAnswer ?? (await this.checkoutForUpdateByMain());
+    const { force, updateInfo } = this.answers.get(product) ?? this.answers.get("") ?? (await this.checkoutForUpdateByMain());
     this.log.info(`getAutoUpdateInfo of ${product}`, force, updateInfo);
     if (!updateInfo) return { force };
     const hadTryToForceUpdateVersion = await this.invokeShell(
@@ -64,7 +68,9 @@ export class AutoUpdateManager implements Operations {
     for (const [name, value] of Object.entries(program)) url.searchParams.set(name, value);
     const { status, body } = await this.road.read(url, { timeoutMs: 15_000, mostBytes });
     if (status !== 200) throw new Error(`the update service has answered with status ${status}`);
-    return (this.lastAnswer = JSON.parse(body.toString()) as UpdateAnswer);
+    const answer = JSON.parse(body.toString()) as UpdateAnswer;
+    this.answers.set(program.product ?? "", answer);
+    return answer;
   }
 
   private async askHalyx(): Promise<string> {
