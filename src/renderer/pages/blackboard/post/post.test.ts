@@ -1,5 +1,5 @@
 import { flushPromises } from "@vue/test-utils";
-import { h } from "vue";
+import { defineComponent, h } from "vue";
 import { expect, test, vi } from "vitest";
 import type { BlackboardInfo, BlackboardPost } from "@/common/contract/boardRecords";
 import { reactionChoices } from "@/common/emoji";
@@ -7,8 +7,9 @@ import { boards } from "@/common/packageFacts";
 import { openBoardPage } from "@/renderer/pages/blackboard/boardPage.fixture";
 import { cutTagText } from "@/renderer/pages/blackboard/post/cutTagText";
 import { cardLinksOf } from "@/renderer/pages/blackboard/post/linkCards";
-import { samplePost } from "@/renderer/pages/blackboard/post/post.fixture";
+import { richText, samplePost } from "@/renderer/pages/blackboard/post/post.fixture";
 import PostItem from "@/renderer/pages/blackboard/post/PostItem.vue";
+import { useNewPostNotification } from "@/renderer/pages/blackboard/post/useNewPostNotification";
 import type { FakeService } from "@/renderer/platform/fakeService";
 
 type Props = { readonly isArchived?: boolean; readonly isFollowed?: boolean };
@@ -100,4 +101,43 @@ test("links to shared files show as cards, four at most, unless a bot tells of t
     false,
     false,
   ]);
+});
+
+test("a notification tells of a colleague's new post in a board whose member wants it, and a click leads there", async () => {
+  const told: object[] = [];
+  const posts = new Map([
+    ["2", samplePost({ content_json: { messages: [richText(`${"长".repeat(60)}\n二`)] } })],
+    ["3", samplePost({ postid: "3", creator: "7" })],
+  ]);
+  const page = await openBoardPage(defineComponent({ setup: () => (useNewPostNotification(), () => h("p")) }), {
+    shell: {
+      modules: { systemShell: { notify: async (notification) => told.push(notification) > 0 } },
+      answers: { nimbra_message: () => ({ result: [{ userId: "5", name: "李文博" }] }) },
+    },
+    prepare: ({ store }) => store.commit("setWHOAMI", "7"),
+    service(method, [of]) {
+      const { postid = "" } = (of ?? {}) as { readonly postid?: string };
+      if (method.endsWith("getBBUserConfig"))
+        return {
+          config: {
+            configs: [
+              { bbid: "1", type: 1 },
+              { bbid: "4", type: 2 },
+            ],
+            lab: { enable_notification: 1 },
+          },
+        };
+      if (method.endsWith("getBlackboardPostInfo")) return { post: posts.get(postid) };
+      return method.endsWith("getBlackboardInfo") ? { info: { info: { name: "试产" } } } : undefined;
+    },
+  });
+  for (const [blackid, postid] of [
+    ["4", "2"],
+    ["1", "3"],
+    ["1", "2"],
+  ] as const)
+    page.board.$bus.emit("CREATE_POST", { blackid, postid });
+  await vi.waitFor(() => expect(told).toEqual([{ title: "#试产", body: `李文博:${"长".repeat(51)}`, tag: "1" }]));
+  await vi.waitFor(() => expect(JSON.stringify(page.bridge.sent)).toContain("insureMainWinowMoveTop"));
+  expect(told).toHaveLength(1);
 });
