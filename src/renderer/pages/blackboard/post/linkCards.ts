@@ -1,4 +1,4 @@
-import type { BlackboardPost } from "@/common/contract/boardRecords";
+import type { BlackboardPost, RichMessage } from "@/common/contract/boardRecords";
 import { readDocumentAddress } from "@/common/wire/documents";
 
 /** So many links of one text get a card. */
@@ -34,13 +34,12 @@ export const cardLinksOf = (
 ): readonly string[] =>
   [...new Set(links)].filter((link) => getDocLinkType(link, hosts) && !isHandledByBot(link, parts)).slice(0, mostCards);
 
-/** The documents that go with a post, by their addresses, with their names. */
-export const documentsOf = (post: BlackboardPost): ReadonlyMap<string, string> =>
-  new Map(
-    (post.content_json?.messages ?? []).flatMap((message) => {
-      const link = message["hx_richmessage_bb.LINK_MESSAGE"];
-      return message.contenttype === 13 && link
-        ? [[link.link_url, link["hx_richmessage_bb.NEW_GYDOC_MESSAGE"]?.title || link.title] as const]
-        : [];
-    }),
-  );
+export type AttachedDocument = { readonly url: string; readonly name: string; readonly message: RichMessage };
+
+/** The documents that go with a post. */
+export const documentsOf = (post: BlackboardPost): readonly AttachedDocument[] =>
+  (post.content_json?.messages ?? []).flatMap((message) => {
+    const link = message["hx_richmessage_bb.LINK_MESSAGE"];
+    if (message.contenttype !== 13 || !link) return [];
+    return [{ url: link.link_url, name: link["hx_richmessage_bb.NEW_GYDOC_MESSAGE"]?.title || link.title, message }];
+  });

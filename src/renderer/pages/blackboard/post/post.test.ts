@@ -1,10 +1,11 @@
 import { flushPromises } from "@vue/test-utils";
 import { defineComponent, h } from "vue";
 import { expect, test, vi } from "vitest";
-import type { BlackboardInfo, BlackboardPost } from "@/common/contract/boardRecords";
+import type { BlackboardInfo, BlackboardPost, RichMessageItem } from "@/common/contract/boardRecords";
 import { reactionChoices } from "@/common/emoji";
 import { boards } from "@/common/packageFacts";
 import { openBoardPage } from "@/renderer/pages/blackboard/boardPage.fixture";
+import { copySelected } from "@/renderer/pages/blackboard/post/copySelected";
 import { cutTagText } from "@/renderer/pages/blackboard/post/cutTagText";
 import { cardLinksOf } from "@/renderer/pages/blackboard/post/linkCards";
 import { richText, samplePost } from "@/renderer/pages/blackboard/post/post.fixture";
@@ -140,4 +141,23 @@ test("a notification tells of a colleague's new post in a board whose member wan
   await vi.waitFor(() => expect(told).toEqual([{ title: "#试产", body: `李文博:${"长".repeat(51)}`, tag: "1" }]));
   await vi.waitFor(() => expect(JSON.stringify(page.bridge.sent)).toContain("insureMainWinowMoveTop"));
   expect(told).toHaveLength(1);
+});
+
+test("what is copied of a post is what its writer has typed, and for others what they see", async () => {
+  const items: readonly RichMessageItem[] = [
+    { content_type: 0, text_msg: { content: "- **一** `x`\n- 二 <b>\n> 三\n\n四 https://a.example " } },
+    { content_type: 3, text_msg: { content: "[赞]" } },
+    { content_type: 5, at_msg: { uin: "7", name: "周雨桐" } },
+    { content_type: 0, text_msg: { content: " //五" } },
+  ];
+  const { root } = await open(
+    samplePost({ content_json: { messages: [{ "hx_richmessage_bb.RICH_MESSAGE": { messages: items } }] } }),
+  );
+  const range = document.createRange();
+  range.selectNodeContents(root);
+  const { text, html, messages } = copySelected(range.cloneContents(), false);
+  expect(messages).toEqual([{ "hx_richmessage_bb.RICH_MESSAGE": { messages: items } }]);
+  expect(text).toBe("一 x\n二 <b>\n三\n\n四 https://a.example [赞]@周雨桐 //五");
+  expect(html).toContain("<strong>一</strong>");
+  expect(html).not.toMatch(/class=|<img|nb_/);
 });

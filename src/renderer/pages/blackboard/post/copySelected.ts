@@ -1,0 +1,97 @@
+import { REQUEST_ORIGIN } from "@/common/constants/driveHost";
+import type { RichMessage, RichMessageItem } from "@/common/contract/boardRecords";
+import { findEmoji } from "@/common/emoji";
+
+/** What was copied of posts: for other programs, and for an editor of ours. */
+export type CopiedPost = { readonly text: string; readonly html: string; readonly messages: readonly RichMessage[] };
+
+/** What a picture or card stands for, for whoever copies or drags it. */
+export const messageOf = (element: Element): readonly RichMessage[] => {
+  const json = element.getAttribute("data-message");
+  return json === null ? [] : [JSON.parse(json) as RichMessage];
+};
+
+/** Of all that is selected only what people have written: no names, times or buttons. `isText`: it lies within one text. */
+export function copySelected(selected: DocumentFragment, isText: boolean): CopiedPost {
+  const texts = isText ? [selected] : [...selected.querySelectorAll(".nb_postContent")];
+  const attached = [...selected.querySelectorAll("[data-message]")];
+  const items = texts.flatMap((text, at) => [...(at > 0 ? [textItem("\n")] : []), ...readItems(text)]);
+
+  const copy = document.createElement("div");
+  for (const [at, text] of texts.entries()) copy.append(at > 0 ? "\n" : "", ...text.cloneNode(true).childNodes);
+  for (const element of copy.querySelectorAll("*")) clean(element);
+  const text = copy.textContent ?? "";
+  for (const picture of attached) {
+    if (!picture.matches("img")) continue;
+    const own = picture.cloneNode() as Element;
+    clean(own);
+    copy.append(own);
+  }
+  const written = items.length > 0 ? [{ "hx_richmessage_bb.RICH_MESSAGE": { messages: items } }] : [];
+  return { text, html: copy.innerHTML, messages: [...written, ...attached.flatMap(messageOf)] };
+}
+
+const textItem = (content: string): RichMessageItem => ({ content_type: 0, text_msg: { content } });
+
+const kept = new Set(["href", "src", "alt", "start"]);
+/** Others know neither our classes nor the pictures of our pages. */
+function clean(element: Element): void {
+  const alt = element.getAttribute("alt") ?? "";
+  if (findEmoji(alt)) return element.replaceWith(alt);
+  for (const name of element.getAttributeNames()) if (!kept.has(name)) element.removeAttribute(name);
+  const source = element.getAttribute("src");
+  if (source) element.setAttribute("src", source.replace(/^\/~\/[^/]+/, REQUEST_ORIGIN));
+}
+
+const marks: Readonly<Record<string, string>> = { STRONG: "**", EM: "*", CODE: "`" };
+const blocks = /^(?:P|BLOCKQUOTE|UL|OL|LI|PRE|TABLE|TR|H[1-6]|DIV)$/;
+
+/** The source of a text, as its writer would have typed it. */
+function readItems(text: Node): readonly RichMessageItem[] {
+  const items: RichMessageItem[] = [];
+  let typed = "";
+  const add = (item: RichMessageItem): void => {
+    if (typed) items.push(textItem(typed));
+    typed = "";
+    items.push(item);
+  };
+  const isLineBegun = (): boolean => (typed ? !typed.endsWith("\n") : items.length > 0);
+
+  const read = (node: Node): void => {
+    if (!(node instanceof Element)) {
+      typed += node.nodeType === Node.TEXT_NODE ? node.textContent : "";
+      return;
+    }
+    const alt = node.getAttribute("alt") ?? "";
+    const name = (node.textContent ?? "").slice(1); // behind "@" or "#"
+    if (findEmoji(alt)) add({ content_type: 3, text_msg: { content: alt } });
+    else if (node.getAttribute("tagtype") === "3")
+      add({ content_type: 5, at_msg: { uin: node.getAttribute("vid") ?? "", name } });
+    else if (node.getAttribute("tagtype") === "4") add(boardItem(node.getAttribute("blackid") ?? "", name));
+    else if (!node.matches(".nb_postContent_edited, .nb_botButtons")) readElement(node);
+  };
+  const readElement = (node: Element): void => {
+    if (blocks.test(node.tagName) && node.previousSibling && isLineBegun()) typed += "\n";
+    if (node.tagName === "BLOCKQUOTE") typed += "> ";
+    if (node.tagName === "LI") typed += node.parentElement?.tagName === "OL" ? `${numberOf(node)}. ` : "- ";
+    const mark = marks[node.tagName] ?? "";
+    typed += mark;
+    for (const child of node.childNodes) read(child);
+    typed += mark;
+  };
+  for (const child of text.childNodes) read(child);
+  if (typed) items.push(textItem(typed));
+  return items;
+}
+
+const numberOf = (entry: Element): number =>
+  Number(entry.parentElement?.getAttribute("start") ?? 1) + [...(entry.parentElement?.children ?? [])].indexOf(entry);
+
+const boardItem = (black_id: string, theme: string): RichMessageItem => ({
+  content_type: 73,
+  link_msg: {
+    title: theme,
+    link_url: `${REQUEST_ORIGIN}/board/channel?k=${black_id}`,
+    "hx_richmessage_bb.BLACKBOARDSHARE_MESSAGE": { black_id, creator: "", theme },
+  },
+});
