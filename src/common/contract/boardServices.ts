@@ -139,7 +139,8 @@ export const BlackboardManager = {
     }) => Promise<{ readonly not_in_team_vids: readonly string[]; readonly in_team_vids: readonly string[] }>
   >(),
   requestAddUserToBBTeam: new Call<
-    (of: InBoard & { readonly teamid: string; readonly vids: readonly string[] }) => Promise<void>
+    /** A private board has no team. */
+    (of: InBoard & { readonly teamid?: string; readonly vids: readonly string[] }) => Promise<void>
   >(change),
 
   getMyNewPostBlackBoardList: new Call<(query: PageQuery) => Promise<Page<NewPostGroup> & { readonly unread_count: number }>>(),

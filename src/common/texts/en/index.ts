@@ -1,6 +1,7 @@
 import { announcements } from "@/common/texts/en/announcements";
 import { boards } from "@/common/texts/en/boards";
 import { boardPage } from "@/common/texts/en/boardPage";
+import { boardSide } from "@/common/texts/en/boardSide";
 import { contacts } from "@/common/texts/en/contacts";
 import { documentEditor } from "@/common/texts/en/documentEditor";
 import { documents } from "@/common/texts/en/documents";
@@ -27,6 +28,7 @@ export const en: Texts = {
   ...announcements,
   ...boards,
   ...boardPage,
+  ...boardSide,
   ...contacts,
   ...documentEditor,
   ...documents,

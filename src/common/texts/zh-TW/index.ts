@@ -1,6 +1,7 @@
 import { announcements } from "@/common/texts/zh-TW/announcements";
 import { boards } from "@/common/texts/zh-TW/boards";
 import { boardPage } from "@/common/texts/zh-TW/boardPage";
+import { boardSide } from "@/common/texts/zh-TW/boardSide";
 import { contacts } from "@/common/texts/zh-TW/contacts";
 import { documentEditor } from "@/common/texts/zh-TW/documentEditor";
 import { documents } from "@/common/texts/zh-TW/documents";
@@ -27,6 +28,7 @@ export const zhTW: Texts = {
   ...announcements,
   ...boards,
   ...boardPage,
+  ...boardSide,
   ...contacts,
   ...documentEditor,
   ...documents,

@@ -83,6 +83,8 @@ type BoardState = {
   inputDialog: InputDialog;
   boardSettingVisible: BoardSettingDialog;
   unreadIdMap: Readonly<Record<string, boolean>>;
+  /** How many posts are new, and how many concern the member. */
+  unreadCounts: { readonly newPost: number; readonly mentionMe: number };
   selectedCCBoard: BlackboardInfo | undefined;
   /** By board: the addresses that its bots can tell more of. */
   blackboardParseUrlMap: Readonly<Record<string, ReadonlyArray<{ readonly webhookid: string; readonly url_shared: string }>>>;
@@ -134,6 +136,7 @@ const defaults = (): BoardState => ({
   inputDialog: { visible: false },
   boardSettingVisible: { visible: false, blackid: "", blackName: "" },
   unreadIdMap: {},
+  unreadCounts: { newPost: 0, mentionMe: 0 },
   selectedCCBoard: undefined,
   blackboardParseUrlMap: {},
   userDataPath: "",
@@ -226,6 +229,7 @@ const blackboard = defineModule({
     setUnreadIdMap(state, { id, hasUnread }: { readonly id: string; readonly hasUnread: boolean }) {
       state.unreadIdMap = { ...state.unreadIdMap, [id]: hasUnread };
     },
+    setUnreadCounts: field("unreadCounts"),
     setSelectedCCBoard: field("selectedCCBoard"),
     setBlackboardParseUrlMap: field("blackboardParseUrlMap"),
     setUserDataPath: field("userDataPath"),

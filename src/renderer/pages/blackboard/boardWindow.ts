@@ -7,6 +7,7 @@ import type { BoardEvents, TaskBusEvents } from "@/renderer/pages/blackboard/boa
 import { createHostUtils, type HostUtils } from "@/renderer/pages/blackboard/hostUtils";
 import { NoticeCenter } from "@/renderer/pages/blackboard/notices/noticeCenter";
 import { createPeople } from "@/renderer/pages/blackboard/people";
+import { createUnreadCounts } from "@/renderer/pages/blackboard/unreadCounts";
 import type { Platform } from "@/renderer/platform/platform";
 
 type Emitter<Table extends { [Name in keyof Table]: (...args: never[]) => unknown }> = Pick<
@@ -51,6 +52,7 @@ function createActions(store: BoardStore, $bus: Events<BoardEvents>, Api: Platfo
   return {
     ...createBoardLists(store, Api),
     ...createPeople(store, Api),
+    ...createUnreadCounts(store, Api),
     /** The member's own switches: those of each board, and the experimental ones. */
     async updateUserConfig(): Promise<void> {
       const { config } = (await Api.getBBUserConfig()) ?? {};

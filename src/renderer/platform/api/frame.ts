@@ -43,6 +43,13 @@ const quiet: readonly string[] = [
   "getWebHookBuildInFunctionList",
   "getWebHookUrlSharedList",
   "reportNewPostRead",
+  "getBlackboardList",
+  "getBlackboardPostInfo",
+  "getMyNewPostBlackBoardList",
+  "getPostReplyInfo",
+  "getRecommendBlackboardList",
+  "getRelatedMePostList",
+  "searchRelatedBlackboard",
 ];
 
 const logger = new Logger("api/frame");

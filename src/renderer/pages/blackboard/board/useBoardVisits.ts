@@ -8,7 +8,7 @@ const onTheWayOut = 4;
 /** Tells the server what the member has read, and Halyx which board they are in. */
 export function useBoardVisits(): void {
   const { Api } = usePlatform();
-  const { store, $utils } = useBoardWindow();
+  const { store, $utils, actions } = useBoardWindow();
 
   const idOf = ({ params }: RouteLocationNormalizedLoaded): string => (params["id"] === "0" ? "" : String(params["id"] ?? ""));
   // The server shows what it has missed as unread again: nobody has to be told.
@@ -24,7 +24,7 @@ export function useBoardVisits(): void {
     quietly(Api.reportNewPostRead({ black_id: id, readed_scene: onTheWayOut }));
     $utils.monitorBlackboard({ bbId: id, type: 2 });
     store.commit("setUnreadIdMap", { id, hasUnread: false });
-    quietly(Api.eraseUnread({ blackboard_id: id, type: 1 }));
+    quietly(Api.eraseUnread({ blackboard_id: id, type: 1 }).then(() => actions.readUnreadCounts()));
   }
 
   enter(idOf(useRoute()));
