@@ -132,3 +132,11 @@ test("a discussion begins once, and shows by the server's answer, without a push
   ]);
   await vi.waitFor(() => expect(root.querySelector(".bb_task_discuss")?.textContent.trim()).toBe("5"));
 });
+
+test("where the old discussion was deleted a new one can begin, whatever colleagues change meanwhile", async () => {
+  const { click, type, find, push } = await open([{ title: "封样", discuss_post_id: "66" }], { 66: { postid: "66", flag: 3 } });
+  await click("讨论");
+  await type("textarea", "谁在场？");
+  await push({ id: "1" });
+  expect(find<HTMLTextAreaElement>("textarea").value).toBe("谁在场？");
+});

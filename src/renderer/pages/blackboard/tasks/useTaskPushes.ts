@@ -19,13 +19,9 @@ export function readTaskPush<Content>(notice: Notice, boardId: string): Content 
   }
 }
 
-/**
- * Tells the views of a task list what colleagues change. `catchUp` is called when pushes may have been missed; `hear` gets each
- * change first.
- */
+/** Tells the views of a task list what colleagues change. `hear` gets each change first. */
 export function useTaskPushes(
   place: () => { readonly boardId: string; readonly listId: string },
-  catchUp: () => void,
   hear: (row: ChangedTaskRow) => void = () => {},
 ): void {
   const { $bus, taskEventBus } = useBoardWindow();
@@ -36,6 +32,11 @@ export function useTaskPushes(
     hear(row);
     taskEventBus.emit("TASK_CHANGE", row);
   });
+}
+
+/** Reads anew what pushes may have missed. */
+export function useCatchUp(load: () => unknown): void {
+  const { $bus } = useBoardWindow();
   for (const moment of ["blackboard_ws_connected", "blackboard_status_online", "blackboard_win_show"] as const)
-    $bus.on(moment, catchUp);
+    $bus.on(moment, () => void load());
 }

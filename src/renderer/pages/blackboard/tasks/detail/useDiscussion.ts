@@ -66,9 +66,11 @@ export function useDiscussion({ boardId, listId, taskId }: TaskPlace, listedId: 
   }
   void show();
 
+  /** Tasks name their post also when it is gone. */
+  let taken = listedId;
   function take(id: string): void {
-    if (id === postId.value && post.value) return;
-    postId.value = id;
+    if (id === taken) return;
+    taken = postId.value = id;
     void show();
   }
   $bus.on("TASKLIST_DISCUSS_CREATE", (notice) => {
@@ -99,5 +101,5 @@ export function useDiscussion({ boardId, listId, taskId }: TaskPlace, listedId: 
 
   /** With the first message, which is the post itself. */
   const count = computed(() => (post.value ? (post.value.feature?.replynums ?? 0) + 1 : 0));
-  return { postId, post, count, isBarOpen, hasFailed, text, isSending, show, createDiscuss };
+  return { postId, post, count, isBarOpen, hasFailed, text, isSending, show, take, createDiscuss };
 }
