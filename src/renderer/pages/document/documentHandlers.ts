@@ -1,5 +1,5 @@
 import type { Platform } from "@/renderer/platform/platform";
-import { documentKindOf } from "@/common/wire/documents";
+import { documentKindOf, isOfFirstGeneration } from "@/common/wire/documents";
 
 /** The document in a window, as its address names it. */
 export type OpenDocument = {
@@ -18,6 +18,9 @@ export type DocHandler = {
 };
 
 export const isScrivoDoc = (docId: string): boolean => ["word", "excel"].includes(documentKindOf(docId) ?? "");
+
+/** Forms have none of this kind. */
+export const hasRights = (docId: string): boolean => isScrivoDoc(docId) || isOfFirstGeneration(docId);
 
 export function getDocHandler({ id, shareCode }: OpenDocument, { Api, invoke }: Pick<Platform, "Api" | "invoke">): DocHandler {
   if (!isScrivoDoc(id))

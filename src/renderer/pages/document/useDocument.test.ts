@@ -110,3 +110,26 @@ test("the mask goes when a page is ready, or has nothing to say; one that can't 
   await flushPromises();
   expect(mask()).toBeNull();
 });
+
+test("chats about the document stand beside it, and it is sent to no others", async () => {
+  const { acted, bridge, call, root } = await openDocument();
+  await call("hideLoading");
+  const chat = { conversationId: "5", conversationName: "核心组", unreadCount: 12 };
+  bridge.emit("halyx_unreadCountChange", { data: { ...chat, docId: "w2_2" } });
+  await flushPromises();
+  expect(root.textContent).not.toContain("核心组");
+  bridge.emit("halyx_unreadCountChange", { data: { ...chat, docId: "w2_1" } });
+  await flushPromises();
+  expect(root.textContent).toContain("核心组···");
+
+  acted.isActive = true;
+  const settings = { authorVid: "7", fileName: "计划", mainKey: "" };
+  for (const conversationId of ["6", "5"]) await call("HostChatBridge.forwardToConversion", server, { conversationId }, settings);
+  const sent = bridge.sent.filter(([, name]) => name === "halyx/forward2SpecialHalyxConv").map(([, , fields]) => fields);
+  expect(sent).toEqual([
+    expect.objectContaining({ conversationId: "5", documents: [expect.objectContaining({ docId: "w2_1", creatorVid: "7" })] }),
+  ]);
+  bridge.emit("halyx_closeDiscussWindow", { data: { conversationId: "5", docId: "w2_1" } });
+  await flushPromises();
+  expect(root.textContent).not.toContain("核心组");
+});

@@ -89,14 +89,16 @@ export function useDocumentActions(
       return;
     }
     await copyLink(link, title);
-    const shareCode = await handler().getShareCode();
-    await Api.reportForward({ docId, docTitle: title, shareCode: shareCode ?? "" });
+    const reported = handler()
+      .getShareCode()
+      .then((shareCode = "") => Api.reportForward({ docId, docTitle: title, shareCode }));
+    reported.catch(() => {}); // logged by the client
   }
 
   /** A team of one has but its own space. */
   async function firstSpace(): Promise<string> {
-    const { isPersonalCorp } = (await Logic.asyncGetCorpInfo()) ?? {};
-    if (!isPersonalCorp) return "";
+    const corp = await Logic.asyncGetCorpInfo().catch(() => undefined); // logged by the client
+    if (!corp?.isPersonalCorp) return "";
     await spaces.load();
     return store.state.folder.spaceList.find(({ type }) => type === SpaceType.spaceSelf)?.id ?? "";
   }
