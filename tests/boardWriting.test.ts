@@ -11,6 +11,7 @@ async function openBoard({ control, mainWindow, browser }: Nimbra): Promise<Page
   );
   const page = await pageNamed(browser, "blackboard.html");
   await page.waitForSelector("#blackboard_platform");
+  await page.addLocatorHandler(page.getByRole("button", { name: "开始使用" }), (welcome) => welcome.click()); // the first time
   await page.evaluate((place) => void ((globalThis as any).location.hash = place), `/board/${board!.id}/0/0`);
   await page.locator(".ProseMirror").click();
   return page;
@@ -41,6 +42,16 @@ test("a post takes a document from the picker and a file from the clipboard, and
   const post = page.locator(".blackboard_post").last();
   await post.getByText("团建报名").waitFor();
   await post.getByText("50%25 off.txt").waitFor();
+
+  await post.hover();
+  await post.getByRole("button", { name: "更多" }).click();
+  await page.getByRole("menuitem", { name: "编辑" }).click();
+  await page.getByRole("button", { name: "取消编辑" }).waitFor();
+  await page.keyboard.type("and more");
+  await page.keyboard.press("Enter");
+  await post.getByText("and more").waitFor();
+  await post.getByText("(已修改)").waitFor();
+  await post.getByText("团建报名").waitFor();
 });
 
 test("what was being written stands there again after everything was killed two seconds later", async (context) => {

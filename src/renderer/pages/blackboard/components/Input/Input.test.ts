@@ -99,6 +99,13 @@ test("an answer that comes after a change of board leaves the other board's text
   expect(handleSend).not.toHaveBeenCalled();
 });
 
+test("a draft comes back once, also when the board's record changes", async () => {
+  const { change, text } = await openInput("hello");
+  await change({ blackInfo: { ...board("1"), name: "renamed" } });
+  await flushPromises();
+  expect(text()).toBe("hello");
+});
+
 test("whoever comes back before the answer finds the text at rest, and then gone", async () => {
   const { asked, send, change, text } = await openInput("hello");
   await send();

@@ -24,7 +24,7 @@ export function useDraft(place: () => DraftPlace, vid: () => string, show: (data
   }
 
   watch(
-    () => [place().id, place().isReply] as const,
+    [() => place().id, () => place().isReply], // each by itself: a pair would be a new one whenever the board's record is
     async ([id, isReply], _before, onCleanup) => {
       write(); // of the place that was left
       let isHere = true;
