@@ -63,7 +63,13 @@ export function createBoardLists(store: BoardStore, Api: Pick<Platform["Api"], "
         hasMore = has_more && last_id !== lastid;
         lastid = last_id;
       }
-      const current = found.map((entry) => added.get(entry.info.blackboard_id) ?? entry);
+      const profiles = new Map(state.blackboardList.map(({ info }) => [info.blackboard_id, info]));
+      // The members come with the profile alone.
+      const withMembers = ({ info }: BoardEntry): BoardEntry => {
+        const { follow_vids, outside_team_follow_vids } = profiles.get(info.blackboard_id) ?? {};
+        return { info: { ...(follow_vids && { follow_vids, outside_team_follow_vids }), ...info } };
+      };
+      const current = found.map((entry) => added.get(entry.info.blackboard_id) ?? withMembers(entry));
       store.commit(
         "setBlackboardList",
         [...current, ...added.values()].filter(({ info }) => !gone.has(info.blackboard_id)),
