@@ -1,6 +1,10 @@
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { pageNamed, startForTest } from "./nimbra";
+import { SpaceType } from "@/common/wire/spaces";
+import { dropFiles, rowOf } from "./filesOnView";
+import { newProfile, pageNamed, startForTest, type Nimbra } from "./nimbra";
 
 type Boards = { openMainWindow: () => Promise<void>; openTasklistWindow: (id: string) => Promise<void> };
 
@@ -13,19 +17,27 @@ const findList = (page: Page, boardId: string): Promise<string> =>
     return /\\"id\\":\\?"?(\d+)/.exec(await answer.text())?.[1] ?? "";
   }, boardId);
 
-test("a colleague's changes to a task show at once, and what the member is typing stays theirs", async (context) => {
-  const { control, mainWindow, browser } = await startForTest(context);
+/** The task list of the member's first board. */
+async function openTasks({ control, mainWindow, browser }: Nimbra) {
   const vid = String((await control.members())[0]!.vid);
   const [board] = await control.boardsOf(vid);
   const boardId = board!.id;
-  const [colleague = vid] = (await control.members()).map((member) => String(member.vid)).slice(1);
   await mainWindow.evaluate(() =>
     ((globalThis as any).desktop.getGlobal("mainProcessModule").ChalkraWindowController as Boards).openMainWindow(),
   );
   const page = await pageNamed(browser, "blackboard.html");
   await page.waitForSelector("#blackboard_platform");
+  await page.getByRole("button", { name: "开始使用" }).click();
   const listId = await findList(page, boardId);
   await page.evaluate((place) => void ((globalThis as any).location.hash = place), `/tasklist/${boardId}/${listId}`);
+  return { page, vid, boardId, listId };
+}
+
+test("a colleague's changes to a task show at once, and what the member is typing stays theirs", async (context) => {
+  const nimbra = await startForTest(context);
+  const { control, mainWindow, browser } = nimbra;
+  const { page, vid, boardId, listId } = await openTasks(nimbra);
+  const [colleague = vid] = (await control.members()).map((member) => String(member.vid)).slice(1);
 
   // A new task, typed with an input method: the Enter that ends the composition sends nothing.
   const field = page.getByPlaceholder("新建任务");
@@ -66,4 +78,38 @@ test("a colleague's changes to a task show at once, and what the member is typin
 
   await control.removeTask(colleague, boardId, taskId);
   await page.getByText("任务已删除").waitFor({ timeout: 1_000 });
+});
+
+test("notes take files of this machine and of the drive, and are there again after another task", async (context) => {
+  const nimbra = await startForTest(context);
+  const { control, mainWindow } = nimbra;
+  const { page, vid, boardId } = await openTasks(nimbra);
+  await control.writeTask(vid, boardId, "", { title: "封样" });
+  await page.locator(".bb_task_open", { hasText: "封样" }).click();
+  await page.getByText("添加备注").click();
+  const text = page.locator(".bb_taskNotes .ProseMirror");
+  await page.keyboard.type("siehe ");
+
+  const local = join(await newProfile(), "报价.txt");
+  await writeFile(local, "1");
+  await dropFiles(page, [local], ".bb_taskNotes .ProseMirror");
+  const addressOf = (name: string) => text.locator(".nb_atom", { hasText: name }).first().getAttribute("data-fileurl");
+  await expect.poll(() => addressOf("报价.txt")).toMatch(/\/s\?k=/);
+  const own = (await control.spacesOf(vid)).find(({ type }) => type === SpaceType.spaceSelf);
+  expect((await control.filesOf(vid, own!.id)).map(({ name }) => name)).toContain("报价.txt");
+
+  await rowOf(mainWindow, "50%25 off.txt").click();
+  await mainWindow.keyboard.press("Control+c");
+  await expect
+    .poll(async () => {
+      await text.click({ button: "right" });
+      await page.getByRole("menuitem", { name: "粘贴" }).click();
+      return text.textContent();
+    })
+    .toContain("50%25 off.txt");
+
+  await page.getByRole("button", { name: "返回" }).click(); // without "完成"
+  await page.locator(".bb_task_open", { hasText: "封样" }).click();
+  await expect.poll(() => text.textContent()).toMatch(/^siehe 报价\.txt.*50%25 off\.txt/);
+  expect(await addressOf("50%25 off.txt")).toMatch(/\/s\?k=/);
 });

@@ -1,10 +1,16 @@
 import type { Editor } from "@tiptap/core";
 import { Selection } from "@tiptap/pm/state";
 import type { EditorProps } from "@tiptap/pm/view";
-import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { insertContent } from "@/renderer/editor/documentCommands";
 import type { useUploads } from "@/renderer/editor/uploads/useUploads";
+import type { FileFieldInfo } from "@/renderer/editor/fileFieldInfo";
+import { useKeyNames } from "@/renderer/editor/menus/useKeyNames";
+import { useCopiedFiles } from "@/renderer/editor/useCopiedFiles";
+import { useI18n } from "@/renderer/i18n/i18n";
+import { usePlatform } from "@/renderer/platform/platform";
+import { useFailureNote } from "@/renderer/platform/useFailureNote";
+import { useSystemClipboard } from "@/renderer/files/operations/useSystemClipboard";
 import { useFileFieldInfos } from "@/renderer/editor/useDriveFiles";
 import { useAnnouncedFiles } from "@/renderer/files/drag/useAnnouncedFiles";
 
@@ -14,16 +20,35 @@ const isPicture = ({ type }: File): boolean => type.startsWith("image/");
 export function useIncoming(
   editor: () => Editor | undefined,
   { addFiles, addPictures }: Pick<ReturnType<typeof useUploads>, "addFiles" | "addPictures">,
-): Pick<EditorProps, "handleDrop" | "handlePaste"> {
+): Required<Pick<EditorProps, "handleDrop" | "handlePaste" | "transformPastedHTML">> & { readonly paste: () => Promise<void> } {
   const describeFiles = useFileFieldInfos();
   const { toast } = useMessages();
+  const { translate } = useI18n();
+  const nameKeys = useKeyNames();
+  const tellFailure = useFailureNote();
+  const readCopiedFiles = useCopiedFiles();
+  const { Logic } = usePlatform();
+  const { realFiles } = useSystemClipboard();
   const { findAnnounced } = useAnnouncedFiles();
 
-  async function addDriveFiles(files: readonly UIFileItem[]): Promise<void> {
-    const fields = (await describeFiles(files)).map((attrs) => ({ type: "fileField", attrs }));
-    const writing = editor();
-    if (writing && !writing.isDestroyed) insertContent(writing, fields);
+  async function addDriveFiles(reading: Promise<readonly FileFieldInfo[]>): Promise<void> {
+    try {
+      const fields = (await reading).map((attrs) => ({ type: "fileField", attrs }));
+      const writing = editor();
+      if (writing && !writing.isDestroyed && fields.length > 0) insertContent(writing, fields);
+    } catch (error) {
+      tellFailure(error);
+    }
   }
+
+  /** Of files that were copied in a window of the drive. */
+  const readCard = (): Promise<string> =>
+    Logic.getClipborad()
+      .read()
+      .then(
+        ({ card }) => card,
+        () => "",
+      );
 
   function addLocalFiles(files: readonly File[]): void {
     if (files.every(isPicture)) addPictures(files);
@@ -41,19 +66,40 @@ export function useIncoming(
       const place = view.posAtCoords({ left: event.clientX, top: event.clientY });
       if (place) view.dispatch(view.state.tr.setSelection(Selection.near(view.state.doc.resolve(place.pos))));
       // Those of the drive may lie on this machine, too, and then bring their paths.
-      if (dragged.length > 0) void addDriveFiles(dragged);
+      if (dragged.length > 0) void addDriveFiles(describeFiles(dragged));
       else if ([...dataTransfer.items].some((item) => item.webkitGetAsEntry()?.isDirectory))
         toast({ message: "暂不支持上传文件夹" });
       else addLocalFiles(files);
       return true;
     },
+    /** Posts have pictures of emoji, which stand for signs like "[微笑]". */
+    transformPastedHTML: (html) => html.replaceAll(/<span data-atom="image"[^>]*data-character="([^"]*)".*?<\/span>/g, "$1"),
     handlePaste(_view, { clipboardData }) {
-      const files = [...(clipboardData?.files ?? [])];
+      if (!clipboardData) return false;
       // Tables and texts of other programs often come with a picture of themselves.
-      const html = new DOMParser().parseFromString(clipboardData?.getData("text/html") ?? "", "text/html");
-      if (files.length === 0 || html.body.textContent.trim() !== "") return false;
-      addLocalFiles(files);
+      const html = new DOMParser().parseFromString(clipboardData.getData("text/html"), "text/html");
+      if ((html.body.textContent || clipboardData.getData("text/plain")).trim() !== "") return false;
+      const files = [...clipboardData.files]; // only now can they be read
+      void readCard().then((card) => {
+        if (card !== "") void addDriveFiles(readCopiedFiles(card));
+        else if (files.length > 0) addLocalFiles(files);
+      });
       return true;
     },
+    /** For a menu: there the browser tells the page nothing of its clipboard. */
+    async paste(): Promise<void> {
+      const { view } = editor() ?? {};
+      const { html, text, image, card, files } = await Logic.getClipborad().read();
+      if (card !== "") await addDriveFiles(readCopiedFiles(card));
+      else if (html !== "") view?.pasteHTML(html);
+      else if (text !== "") view?.pasteText(text);
+      else if (image !== "") addPictures([pictureOf(image)]);
+      else if (realFiles(files).length > 0) toast({ message: translate("请按{x}粘贴文件", { x: nameKeys("Ctrl+V") }) });
+    },
   };
+}
+
+function pictureOf(address: string): File {
+  const bytes = Uint8Array.from(atob(address.slice(address.indexOf(",") + 1)), (sign) => sign.charCodeAt(0));
+  return new File([bytes], "image.png", { type: "image/png" });
 }

@@ -21,7 +21,7 @@ export function useOpenInText() {
 
   async function showInDrive({ fileId: id, spaceId: topId, folderId: folderid, fileUrl }: FileFieldInfo): Promise<void> {
     // In doubt the drive itself says what is wrong.
-    const { isValid = true } = (await Api.checkRoomIdIsValid(topId).catch(() => undefined)) ?? {};
+    const isValid = topId !== "" && (await Api.checkRoomIdIsValid(topId).catch(() => undefined))?.isValid !== false;
     const place = { topId, id, folderid };
     if (!isValid && fileUrl) await schemaAdpterUtils.handleLink(fileUrl);
     else if (isMainWindow) bus.emit("jumpToSpaceByAnnouncement", place);

@@ -1,0 +1,64 @@
+import { flushPromises } from "@vue/test-utils";
+import { expect, test } from "vitest";
+import { h } from "vue";
+import DocEditor from "@/renderer/editor/DocEditor.vue";
+import { openTestPage } from "@/renderer/testPage.fixture";
+
+const file = { fileName: "a.pdf", fileType: "Nimbra", fileExt: "pdf", fileId: "a_f1", spaceId: "a", folderId: "a_d1" };
+const document = {
+  ...file,
+  fileName: "表",
+  fileType: "Lettrio",
+  fileExt: "xls",
+  fileId: "e2_1",
+  fileUrl: "https://drive.test/x",
+};
+const link = (href: string) => ({ type: "text", text: href, marks: [{ type: "link", attrs: { href } }] });
+const content = [
+  { type: "fileField", attrs: file },
+  { type: "fileField", attrs: { ...file, spaceId: "strange", fileUrl: "https://drive.test/cgi-bin/disk/s?k=1" } },
+  { type: "fileField", attrs: document },
+  { type: "mention", attrs: { uin: "1688850000000000001", character: "周雨桐" } },
+  link("https://away.test/"),
+  link("javascript:alert(1)"),
+];
+
+/** Reads a text in a window, and clicks on all that it holds. */
+async function follow(isEditable: boolean) {
+  const followed: unknown[] = [];
+  const mainWindow = { send: async (...message: unknown[]) => void followed.push(message) };
+  const doc = { type: "doc", content: [{ type: "paragraph", content }] };
+  const record = { numToAttrib: [["document", JSON.stringify(doc)]] as const };
+  const page = await openTestPage(() => h(DocEditor, { record, isEditable }), {
+    shell: {
+      modules: {
+        loginAccount: { vid: "5", corpId: "8" },
+        windowManager: { getMainWindow: async () => mainWindow as never },
+        LettrioSchemaProtocolController: { openlettrio: async (shown) => void followed.push(["openlettrio", shown]) },
+      },
+      answers: { nimbra_message: async (name: string, { vid }: { readonly vid: string }) => void followed.push([name, vid]) },
+    },
+    service: (method, args) => (method === "RoomManager.checkRoomIdIsValid" ? { isValid: args[0] !== "strange" } : undefined),
+  });
+  for (const element of page.root.querySelectorAll<HTMLElement>(".nb_atom, a")) {
+    element.click();
+    await flushPromises();
+  }
+  await expect.poll(() => page.bridge.sent.some(([, address]) => address === "https://away.test/") || isEditable).toBe(true);
+  const inBrowser = page.bridge.sent.filter(([name]) => /openSchemeUrl/.test(name)).map(([, address]) => address);
+  return { followed, inBrowser };
+}
+
+test("what stands in a text opens where it belongs, and no command of a colleague runs", async () => {
+  const { followed, inBrowser } = await follow(false);
+  expect(followed).toEqual([
+    ["jumpToFilePosByOtherWindow", { topId: "a", id: "a_f1", folderid: "a_d1" }],
+    ["openlettrio", { id: "e2_1", name: "表", url: "https://drive.test/x" }],
+    ["halyx/viewProfile", "1688850000000000001"],
+  ]);
+  expect(inBrowser).toEqual(["https://drive.test/cgi-bin/disk/s?k=1", "https://away.test/"]);
+});
+
+test("while somebody writes, a click only sets the caret", async () => {
+  expect(await follow(true)).toEqual({ followed: [], inBrowser: [] });
+});
