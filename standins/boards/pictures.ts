@@ -6,6 +6,7 @@ import { memberEndpoint, type Endpoints } from "../drive/endpoint";
 import { notUnderstood } from "../drive/form";
 import type { Page } from "../drive/pages";
 import type { Cookies } from "../drive/readCookies";
+import type { Content } from "../storage/content";
 import { worldOf, type World } from "../world";
 import { picturesIn } from "./content";
 import { postOf, readableBoard, vidOf } from "./rights";
@@ -25,7 +26,7 @@ export const pictureEndpoints = ({ company, storage }: World): Endpoints => ({
   ),
 });
 
-type Outcome = Page | { readonly status: number; readonly refusal: string };
+export type Outcome = Page | { readonly status: number; readonly refusal: string };
 
 const signatures: ReadonlyArray<readonly [hex: string, type: string]> = [
   ["89504e47", "image/png"],
@@ -40,9 +41,12 @@ export async function givePicture(world: World, { pathname, searchParams }: URL,
   const home = member && worldOf(world, member.vid);
   const id = searchParams.get("file_id") ?? "";
   if (!home || !isShown(home, member, id, searchParams)) return { status: 403, refusal: "not for this member" };
-  const content = home.company.uploads.find(id)?.content;
+  return showPicture(home, home.company.uploads.find(id)?.content);
+}
+
+export async function showPicture({ storage }: World, content: Content | undefined): Promise<Outcome> {
   if (!content) return { status: 404, refusal: "no such picture" };
-  const bytes = await home.storage.read(content, mostBytes).catch(() => undefined);
+  const bytes = await storage.read(content, mostBytes).catch(() => undefined);
   if (!bytes) return { status: 404, refusal: "the picture has not arrived" };
   const type = signatures.find(([hex]) => bytes.toString("hex", 0, 4).startsWith(hex))?.[1] ?? "application/octet-stream";
   return { contentType: type, content: bytes, headers: { "x-content-type-options": "nosniff" } };

@@ -64,6 +64,8 @@ export class Company extends Directory {
   readonly popUps: PopUp[] = [];
   readonly messages = new Messages();
   readonly uploads = new Uploads();
+  /** Of announcements, by the names in their addresses. */
+  readonly pictures = new Map<string, Content>();
   readonly texts = new DocumentTexts();
   /** Of documents of the first generation. */
   readonly docSettings = new Map<string, DocSetting>();

@@ -42,6 +42,15 @@ export type LinkSettings = {
   readonly approve_only_by_admin: boolean;
 };
 
+/** What all members of a space should know. */
+export type Announcement = {
+  /** The document's JSON text. */
+  readonly content: string;
+  readonly by: bigint;
+  readonly atS: number;
+  readonly readBy: Set<bigint>;
+};
+
 /** A member's own side of an entry. */
 type Mark = { isStarred: boolean; lastUse?: { readonly kind: number; readonly atS: number }; openedAtS: number };
 
@@ -143,6 +152,7 @@ export class Space {
     share_url_no_approve_default_auth: 1,
   };
   iconIndex = 0;
+  announcement?: Announcement = undefined;
   /** Where members have put it in their lists, and where it stands for the others: the largest comes first. */
   readonly ranks = new Map<bigint, number>();
   firstRank: number;

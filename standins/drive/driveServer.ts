@@ -16,6 +16,7 @@ import type { Misdeed } from "../faults";
 import { listenOnLoopback } from "../listenOnLoopback";
 import { readBytes } from "../readBytes";
 import { worldOf, type World } from "../world";
+import { announcementEndpoints, giveAnnouncedPicture } from "./announcements";
 import { withBareIds } from "./bareIds";
 import { collectionFormEndpoints } from "./collectionForms";
 import { configEndpoints } from "./config";
@@ -166,6 +167,8 @@ export class DriveServer {
     if (documentPage) return documentPage;
     const ofBoards = request.method === "GET" && ((await givePicture(this.world, address, cookies)) ?? leadIntoProgram(address));
     if (ofBoards) return ofBoards;
+    const announced = request.method === "GET" && (await giveAnnouncedPicture(this.world, address, cookies));
+    if (announced) return announced;
     for (const world of request.method === "GET" ? worlds : []) {
       const page = (await findPage(world, address)) ?? (await viewFile(world, address));
       if (page) return page;
@@ -224,6 +227,7 @@ function endpointsOf(world: World): Endpoints {
     ...reportEndpoints(),
     ...feedbackEndpoints(world),
     ...everyBoardEndpoint(world),
+    ...announcementEndpoints(world),
   };
 }
 
@@ -250,9 +254,12 @@ function send(response: ServerResponse, outcome: Exclude<Outcome, string>): void
   response.writeHead(200, { "content-type": "application/json; charset=utf-8" }).end(text);
 }
 
-/** An import brings a whole file along. */
-const withoutFiles = (sent: SentForm): SentForm =>
-  typeof sent === "string" || sent["data"] === undefined ? sent : { ...sent, data: `${sent["data"].length} signs` };
+/** An import brings a whole file along, an announcement its pictures. */
+function withoutFiles(sent: SentForm): SentForm {
+  if (typeof sent === "string") return sent;
+  const files = ["data", "img"].flatMap((name) => (sent[name] === undefined ? [] : [[name, `${sent[name].length} signs`]]));
+  return { ...sent, ...Object.fromEntries(files) };
+}
 
 /** For the record: the pairs by name, those that come more than once as lists; a body that is no form as it came. */
 function formOrText(body: string): SentForm {

@@ -236,30 +236,30 @@ export const BlackboardManager = {
 };
 
 /** `type` 2: the announcement of a space. */
-type Announced = { readonly type: number; readonly space_id: string };
+export type Announced = { readonly type: number; readonly space_id: string };
+
+/** A message to members of the space: to all but some, or to some. */
+export type AnnouncementPush = Announced & {
+  readonly push_all?: boolean;
+  readonly push_vids?: readonly string[];
+  readonly no_push_vids?: readonly string[];
+  readonly subtitle: string;
+  readonly content: string;
+};
 
 export const WhiteBoardManager = {
-  /** `content` is the document's JSON text. Nothing when the space has none. */
-  getwhiteboard: new Call<
-    (of: Announced) => Promise<{ readonly content: string; readonly vid: string; readonly time: number } | undefined>
-  >(),
-  setwhiteboard: new Call<(change: Announced & { readonly content: string; readonly oss_msg: object }) => Promise<void>>(),
+  /** `content` is the document's JSON text, empty when the space has none. `time` is in seconds. */
+  getwhiteboard: new Call<(of: Announced) => Promise<{ readonly content: string; readonly vid: string; readonly time: number }>>(
+    lasting,
+  ),
+  setwhiteboard: new Call<(change: Announced & { readonly content: string; readonly oss_msg: object }) => Promise<void>>(writing),
   getreadrecord: new Call<(of: Announced) => Promise<{ readonly has_readed: boolean }>>(),
-  setreadrecord: new Call<(of: Announced) => Promise<void>>(),
-  pushwhiteboard: new Call<
-    (
-      message: Announced & {
-        readonly push_all?: boolean;
-        readonly push_vids?: readonly string[];
-        readonly no_push_vids?: readonly string[];
-        readonly subtitle: string;
-        readonly content: string;
-      },
-    ) => Promise<void>
-  >(),
+  setreadrecord: new Call<(of: Announced) => Promise<void>>(change),
+  pushwhiteboard: new Call<(message: AnnouncementPush) => Promise<void>>(writing),
   /** Tells the members of the space that it has changed. */
-  notifywhiteboard: new Call<(of: Announced) => Promise<void>>(),
+  notifywhiteboard: new Call<(of: Announced) => Promise<void>>(change),
   /** In Base64. */
-  uploadimg: new Call<(picture: string) => Promise<{ readonly url: string }>>(),
+  uploadimg: new Call<(picture: string) => Promise<{ readonly url: string }>>(writing),
+  /** Also those who are members through a department. */
   getSpaceMemberList: new Call<(spaceId: string) => Promise<{ readonly vids: readonly string[] }>>(),
 };

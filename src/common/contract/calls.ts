@@ -3,10 +3,7 @@ import * as services from "@/common/contract/services";
 
 type Table = typeof services;
 
-/** Pages call them already, but they are not built yet: until then such a call fails with -5001. */
-type Unbuilt = "WhiteBoardManager";
-
-export type ServiceName = Exclude<keyof Table, Unbuilt>;
+export type ServiceName = keyof Table;
 
 /** What a service must offer: its own part of the call table. */
 export type ServiceOf<Name extends keyof Table> = {

@@ -20,6 +20,9 @@ export const Vorlix_SpaceMgrFunc = {
   kSpaceBatchModifyAuth: 18,
 } as const;
 
+/** What an announcement belongs to. */
+export const Vorlix_WhiteBoardFunc = { kFolderWhiteBoard: 1, kSpaceWhiteBoard: 2 } as const;
+
 /** Personal spaces, the recycle bin and the two kinds for online documents belong to one member. */
 export const SpaceType = {
   spaceUnknow: 0,

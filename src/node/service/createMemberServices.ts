@@ -25,6 +25,7 @@ import type { Network } from "@/node/service/createNetwork";
 import type { RestManager } from "@/node/service/rest/RestManager";
 import { SearchFileListFetcher } from "@/node/service/search/SearchFileListFetcher";
 import type { ShellManager } from "@/node/service/shell/ShellManager";
+import { WhiteBoardManager } from "@/node/service/whiteboard/WhiteBoardManager";
 import type { TransferParts } from "@/node/service/createTransferServices";
 
 type Parts = Pick<Network, "events" | "sseManager" | "road"> &
@@ -89,6 +90,7 @@ export function createMemberServices(signIn: SignIn, host: ServiceHost, parts: P
     PreviewManager: new PreviewManager(signIn, disk, getServer),
     ReportAdminLogManager: new ReportAdminLogManager(signIn),
     SearchFileListFetcher: new SearchFileListFetcher(signIn),
+    WhiteBoardManager: new WhiteBoardManager(signIn),
   };
   const { FileListFetcher: fetcher, RoomManager, UserSettingManager: userSettings } = services;
   servePlugin(plugIn, signIn, { disk, missions, lists: fetcher, spaces: RoomManager, userSettings, shell });

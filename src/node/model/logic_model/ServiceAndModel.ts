@@ -15,6 +15,7 @@ import * as diskmsg from "@/node/model/logic_model/diskmsg";
 import * as diskpreview from "@/node/model/logic_model/diskpreview";
 import * as formcomm from "@/node/model/logic_model/formcomm";
 import * as hxcorplogic from "@/node/model/logic_model/hxcorplogic";
+import * as whiteboard from "@/node/model/logic_model/whiteboard";
 
 /**
  * Every record, enumeration and endpoint by the server's name, for who looks one up. Services import from the group's
@@ -38,4 +39,5 @@ export const ServiceAndModel = {
   ...diskmng,
   ...diskpreview,
   ...disk,
+  ...whiteboard,
 };

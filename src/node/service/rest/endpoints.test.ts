@@ -5,6 +5,7 @@ import * as disklogin from "@/node/model/logic_model/disklogin";
 import * as diskmng from "@/node/model/logic_model/diskmng";
 import * as diskpreview from "@/node/model/logic_model/diskpreview";
 import type { Endpoint } from "@/node/model/logic_model/endpoint";
+import * as whiteboard from "@/node/model/logic_model/whiteboard";
 import { ServiceAndModel } from "@/node/model/logic_model/ServiceAndModel";
 import type { RestManager } from "@/node/service/rest/RestManager";
 import { DriveServerRig, FakeShell, ServiceRuns } from "@/node/service/services.fixture";
@@ -58,6 +59,13 @@ const sent: Record<string, Readonly<Record<string, new () => unknown>>> = {
     convert: diskpreview.Vorlix_ConvertReq,
   },
   disklogin: { login: disklogin.Vorlix_LoginReq },
+  whiteboard: {
+    getwhiteboard: whiteboard.Vorlix_GetWhiteBoardReq,
+    setwhiteboard: whiteboard.Vorlix_SetWhiteBoardReq,
+    getreadrecord: whiteboard.Vorlix_NotifyWhiteBoardReq,
+    pushwhiteboard: whiteboard.Vorlix_PushWhiteBoardReq,
+    uploadimg: whiteboard.Vorlix_UploadImgReq,
+  },
 };
 
 let rig: DriveServerRig;
