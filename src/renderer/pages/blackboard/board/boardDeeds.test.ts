@@ -46,7 +46,7 @@ async function openMenu(
   return {
     asked,
     offered: items().map(textOf),
-    async pick(text: string) {
+    pick: async (text: string) => {
       items()
         .find((item) => textOf(item) === text)
         ?.click();
