@@ -52,4 +52,8 @@ export const boardSide: Record<keyof typeof sameKeys, string> = {
   标为已读: "Mark as read",
   "{n}条新消息": "{n} new message | {n} new messages",
   "查看剩余{n}条回复": "View {n} more reply | View {n} more replies",
+  抄送到其他dez: "Copy to another dez",
+  选择转发的dez: "Choose a dez",
+  上次选中: "Last chosen",
+  "发帖必须{x}字以上，当前{n}字": "Posts there have at least {x} characters, this one has {n}",
 };

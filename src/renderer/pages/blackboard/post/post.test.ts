@@ -32,23 +32,31 @@ async function open(item: BlackboardPost, { me = "5", service, ...props }: Props
 }
 
 const offers = [
-  { name: "its author", me: "5", menu: ["编辑", "折叠", "删除"] },
-  { name: "the board's creator", me: "9", menu: ["折叠", "删除"] },
-  { name: "an administrator of the team", me: "8", menu: ["折叠", "删除"] },
-  { name: "another member", me: "7", menu: [] },
+  { name: "its author", me: "5", menu: ["抄送到其他dez", "编辑", "折叠", "删除"] },
+  { name: "the board's creator", me: "9", menu: ["抄送到其他dez", "折叠", "删除"] },
+  { name: "an administrator of the team", me: "8", menu: ["抄送到其他dez", "折叠", "删除"] },
+  { name: "another member", me: "7", menu: ["抄送到其他dez"] },
 ];
 test.each(offers)("$name is offered what they may do with a post", async ({ me, menu }) => {
   const { tools, tool } = await open(samplePost(), { me });
-  expect(tools.map(({ title }) => title)).toEqual(["回复", "贴表情", "标签", ...(menu.length > 0 ? ["更多"] : [])]);
+  expect(tools.map(({ title }) => title)).toEqual(["回复", "贴表情", "标签", "更多"]);
   tool("更多")?.click();
   await flushPromises();
   expect([...document.querySelectorAll("[role=menuitem]")].map((entry) => entry.textContent?.trim())).toEqual(menu);
 });
 
-test("an archived board and guests change nothing", async () => {
-  expect((await open(samplePost(), { isArchived: true })).tools).toEqual([]);
-  expect((await open(samplePost(), { isFollowed: false })).tools).toEqual([]);
-});
+test.each([{ isArchived: true }, { isFollowed: false }])(
+  "with %o posts can be copied elsewhere, and nothing else",
+  async (props) => {
+    const { tools, tool } = await open(samplePost(), props);
+    expect(tools).toHaveLength(1);
+    tool("更多")?.click();
+    await flushPromises();
+    expect([...document.querySelectorAll("[role=menuitem]")].map((entry) => entry.textContent?.trim())).toEqual([
+      "抄送到其他dez",
+    ]);
+  },
+);
 
 test("a reaction is given, or taken back, and told at once; a failure is said", async () => {
   const { url } = reactionChoices(boards.reactions)[0]!;

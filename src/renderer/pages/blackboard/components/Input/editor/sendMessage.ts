@@ -64,7 +64,7 @@ export type Place = {
 
 type Host = { readonly Api: Api; readonly window: Pick<BoardWindow, "noticeCenter" | "store"> };
 
-const newToken = (): string => Math.random().toString(36).slice(2) + Date.now();
+export const newToken = (): string => Math.random().toString(36).slice(2) + Date.now();
 
 /** A new post of the board, or another text for one of its posts. */
 export async function postMessage({ Api, window }: Host, { blackid, edited }: Place, data: EditorData): Promise<SendStatus> {
