@@ -51,7 +51,7 @@ export function usePicturePreview() {
       await Logic.openFileInSystem(await savePreviewPicture(picture));
     } catch (error) {
       logger.error("previewImage", error);
-      tellFailure(error, "图片加载失败");
+      tellFailure(error);
     }
   }
   return { previewImage, savePreviewPicture };
