@@ -14,6 +14,8 @@ export type OperationRecord = {
   readonly fileCount: number;
   /** Why it has failed, as far as it is known: one of `MissionErrorCode`. */
   readonly errorCode?: number;
+  /** It has failed, and another try may help. */
+  readonly canRetry?: boolean;
   /** The name, and how many more there are. */
   readonly fileTitle: string;
   /** Large enough for a card of its own. Uploads and downloads always have one. */

@@ -74,6 +74,15 @@ export class FileDownloadOperationTask extends TransferTask {
     return this.failures.length > 0;
   }
 
+  /** What could not even begin is known by its name alone. */
+  protected override mayHelp(): boolean {
+    return this.failFileItemInfo.size > 0;
+  }
+
+  async retry(): Promise<void> {
+    await this.missions.start([...this.failFileItemInfo.keys()], "retry");
+  }
+
   /** The member wants to see no more of it. */
   async forget(): Promise<void> {
     this.stopping.abort();

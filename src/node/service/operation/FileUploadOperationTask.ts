@@ -131,7 +131,10 @@ export class FileUploadOperationTask extends TransferTask {
     this.begun.replacementId = id;
   }
 
-  /** Only what has failed. */
+  protected override mayHelp(): boolean {
+    return !UploaderLastingErrors.includes(this.failures[0]?.errorCode ?? 0);
+  }
+
   async retry(): Promise<void> {
     this.isPreparing = true;
     this.status = UPDATE;

@@ -54,9 +54,14 @@ export abstract class TransferTask extends FileOperationTask {
     return (size === 1 ? this.singleMissionPercent : this.completeFileItemIds.size / size).toFixed(2);
   }
 
+  /** Only what has failed. */
+  abstract retry(): Promise<void>;
+  protected abstract mayHelp(): boolean;
+
   override toJSON(): OperationRecord {
     const { percent, status, failures } = this;
-    return { ...super.toJSON(), percent, showProgress: true, ...(status === FAIL && { errorCode: failures[0]?.errorCode }) };
+    const failure = status === FAIL && { errorCode: failures[0]?.errorCode, canRetry: this.mayHelp() };
+    return { ...super.toJSON(), percent, showProgress: true, ...failure };
   }
 
   /** What is finished stays. */

@@ -316,7 +316,7 @@ test("copies for the member count those that were here, and name the one that fa
   expect(readdirSync(target)).toHaveLength(2);
 });
 
-test("of copies that the end of the program has cut off the next start tells, once", async () => {
+test("of copies that the end of the program has cut off the next start tells until a retry has brought them", async () => {
   const own = await openTestMember();
   onTestFinished(() => own.close());
   const { control, vid, lists, RoomManager: rooms, standins } = own;
@@ -334,13 +334,14 @@ test("of copies that the end of the program has cut off the next start tells, on
   await control.behave();
 
   const profile = dirname(dirname(own.folder));
-  for (const cards of [[expect.objectContaining({ fileStatus: FAIL, fileName: "lost.txt" })], []]) {
+  for (const cards of [[expect.objectContaining({ fileStatus: FAIL, fileName: "lost.txt", canRetry: true })], []]) {
     const next = await openMemberAt(profile, standins);
     await next.MissionManager.setupMissions();
     await next.FileOperationManager.restore();
     const tasks = await next.FileOperationManager.getTasks();
     expect(tasks).toEqual(cards);
-    for (const { id } of tasks) await next.FileOperationManager.remove(id);
+    for (const { id } of tasks) await next.FileOperationManager.retry(id);
+    await vi.waitFor(() => expect(readdirSync(target).sort()).toEqual(["here.txt", "lost.txt"]), 20_000);
     await next.end();
   }
 });
