@@ -63,4 +63,5 @@ export const tasks: Record<keyof typeof sameKeys, string> = {
   内容不能为空: "There is nothing to send",
   发送中: "Sending",
   任务清单: "Task list",
+  该dez不存在: "This dez doesn't exist",
 };

@@ -15,14 +15,6 @@ export function HandleListData({ json_data }: Body): TaskList {
   return { list: table.table_datas?.find(({ id }) => id === listid)?.rows ?? [], schemas, listid };
 }
 
-export function HandleDetailData(
-  body: Body,
-  rowId: string,
-): { readonly detail: TaskRow | undefined; readonly schemas: readonly TaskColumn[] } {
-  const { list, schemas } = HandleListData(body);
-  return { detail: list.find(({ id }) => id === rowId), schemas };
-}
-
 /** Members can name columns of their own like those of the system. */
 export const getIdBySchemasName = (name: keyof TaskCells, columns: readonly TaskColumn[]): string | undefined =>
   columns.find((column) => column.is_sys_field && column.name === name)?.id;

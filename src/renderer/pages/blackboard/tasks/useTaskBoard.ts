@@ -1,0 +1,22 @@
+import { useRouter } from "vue-router";
+import { BoardResult } from "@/common/wire/boards";
+import { useMessages } from "@/renderer/components/overlay/overlays";
+import { useJoinDecision } from "@/renderer/pages/blackboard/board/useJoinDecision";
+import { useBoardWindow } from "@/renderer/pages/blackboard/boardWindow";
+import { boardRoute } from "@/renderer/pages/blackboard/router";
+import { useBoardInfo } from "@/renderer/pages/blackboard/useBoardInfo";
+
+/** The board whose tasks are on view. Whoever may not read it is led away. */
+export function useTaskBoard(id: () => string) {
+  const { $bus } = useBoardWindow();
+  const { toast } = useMessages();
+  const router = useRouter();
+  const { info: board, isFollowed } = useBoardInfo(id);
+  const isLeaving = useJoinDecision(board, isFollowed);
+  $bus.on("catchBlackboardInfoError", (code) => {
+    if (code !== BoardResult.notReadable) return;
+    toast({ type: "none", message: "该dez不存在" });
+    void router.replace(boardRoute());
+  });
+  return { board, isFollowed, isLeaving };
+}
