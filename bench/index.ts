@@ -4,6 +4,7 @@ import { measureBrowser } from "./browser";
 import { measureClient } from "./client";
 import { measureContacts } from "./contacts";
 import { measureDocuments } from "./documents";
+import { measureEditor } from "./editor";
 import type { Figure } from "./figure";
 import { measurePages } from "./pages";
 import { measurePreview } from "./preview";
@@ -24,6 +25,7 @@ const groups: Readonly<Record<string, () => AsyncIterable<Figure>>> = {
   boards: measureBoards,
   contacts: measureContacts,
   documents: measureDocuments,
+  editor: measureEditor,
   preview: measurePreview,
   stores: measureStores,
   client: measureClient,

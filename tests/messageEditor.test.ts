@@ -1,3 +1,4 @@
+import { fileURLToPath } from "node:url";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { openGallery, type OpenGallery } from "../scripts/openGallery.mjs";
 
@@ -172,4 +173,21 @@ test("a picture of the screen goes up with the message, and can be taken out", a
   await picture.hover();
   await page.getByRole("button", { name: "移除 图片 1" }).click();
   await expect.poll(() => page.locator(".btns_active").count()).toBe(0);
+});
+
+test("a dropped picture goes up with the message, a dropped text stands where it was let go", async () => {
+  const { page } = gallery;
+  await page.keyboard.type("ad");
+  const session = await page.context().newCDPSession(page);
+  const drop = async (data: object): Promise<void> => {
+    const { x, y, height } = (await page.locator(".ProseMirror").boundingBox()) ?? { x: 0, y: 0, height: 0 };
+    for (const type of ["dragEnter", "dragOver", "drop"] as const) {
+      const dragged = { items: [], dragOperationsMask: 1, ...data };
+      await session.send("Input.dispatchDragEvent", { type, x: x + 7, y: y + height / 2, data: dragged });
+    }
+  };
+  await drop({ items: [{ mimeType: "text/plain", data: "b\n\nc" }] });
+  await expect.poll(written).toBe("ab\n\ncd");
+  await drop({ files: [fileURLToPath(new URL("../src/renderer/static/emoji/0.png", import.meta.url))] });
+  await page.getByRole("img", { name: "图片 1" }).waitFor();
 });

@@ -37,6 +37,12 @@ function triggerIn({ selection }: EditorState): CaretTrigger | undefined {
   return trigger && { ...trigger, at: $from.pos };
 }
 
+/** The library drops empty lines. */
+function asOneText(pasted: string, _place: unknown, _isPlain: boolean, { state: { schema } }: EditorView): Slice {
+  const text = pasted.replaceAll("\r", "");
+  return new Slice(text === "" ? Fragment.empty : Fragment.from(schema.text(text)), 0, 0);
+}
+
 /** Texts of documents have several: each becomes a line. */
 function inOneParagraph(pasted: Slice, { state: { schema } }: EditorView): Slice {
   const lines: Fragment[] = [];
@@ -80,6 +86,7 @@ export function useMessageText(place: Readonly<ShallowRef<HTMLElement | null>>, 
         scrollThreshold: 20,
         handlePaste: (_view, event) => options.onPaste(event),
         transformPasted: inOneParagraph,
+        clipboardTextParser: asOneText,
       },
       onUpdate: ({ editor: { state } }) => (value.value = valueOf(state.doc.toJSON())),
       onTransaction: ({ editor: { state } }) => (trigger.value = triggerIn(state)),
