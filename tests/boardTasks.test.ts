@@ -96,7 +96,14 @@ test("notes take files of this machine and of the drive, and are there again aft
   const addressOf = (name: string) => text.locator(".nb_atom", { hasText: name }).first().getAttribute("data-fileurl");
   await expect.poll(() => addressOf("报价.txt")).toMatch(/\/s\?k=/);
   const own = (await control.spacesOf(vid)).find(({ type }) => type === SpaceType.spaceSelf);
-  expect((await control.filesOf(vid, own!.id)).map(({ name }) => name)).toContain("报价.txt");
+  const files = await control.filesOf(vid, own!.id);
+  expect(files.map(({ name }) => name)).toContain("报价.txt");
+
+  const folder = files.find(({ name, parentId }) => name === "合同" && parentId === own!.id);
+  await rowOf(mainWindow, "合同").locator("[data-name]").dragTo(rowOf(mainWindow, "50%25 off.txt"));
+  // What also lies on this machine brings its path: it must not go up a second time.
+  await dropFiles(page, [local], ".bb_taskNotes .ProseMirror", [folder!.id]);
+  await expect.poll(() => text.textContent()).toMatch(/^siehe .*合同/);
 
   await rowOf(mainWindow, "50%25 off.txt").click();
   await mainWindow.keyboard.press("Control+c");
@@ -110,6 +117,6 @@ test("notes take files of this machine and of the drive, and are there again aft
 
   await page.getByRole("button", { name: "返回" }).click(); // without "完成"
   await page.locator(".bb_task_open", { hasText: "封样" }).click();
-  await expect.poll(() => text.textContent()).toMatch(/^siehe 报价\.txt.*50%25 off\.txt/);
+  await expect.poll(() => text.textContent()).toMatch(/^siehe 报价\.txt合同.*50%25 off\.txt/);
   expect(await addressOf("50%25 off.txt")).toMatch(/\/s\?k=/);
 });

@@ -17,11 +17,17 @@ export async function catchOpenedFiles(folder: string): Promise<() => Promise<st
   return () => readFile(notes, "utf8").catch(() => "");
 }
 
-/** As a file manager does it. */
-export async function dropFiles(page: Page, files: readonly string[], over = ".files_content"): Promise<void> {
+/** As a file manager does it; with the ids of files of the drive, as a window of ours does. */
+export async function dropFiles(
+  page: Page,
+  files: readonly string[],
+  over = ".files_content",
+  ids: readonly string[] = [],
+): Promise<void> {
   const client = await page.context().newCDPSession(page);
   const { x = 0, y = 0, width = 0, height = 0 } = (await page.locator(over).boundingBox()) ?? {};
-  const data = { items: [], files: [...files], dragOperationsMask: 1 };
+  const items = ids.length > 0 ? [{ mimeType: "nb_movefileids", data: JSON.stringify(ids) }] : [];
+  const data = { items, files: [...files], dragOperationsMask: ids.length > 0 ? 16 : 1 };
   for (const type of ["dragEnter", "dragOver", "drop"] as const)
     await client.send("Input.dispatchDragEvent", { type, x: x + width / 2, y: y + height / 2, data });
 }
