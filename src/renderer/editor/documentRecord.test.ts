@@ -7,6 +7,15 @@ import { WrittenDocument } from "@/renderer/editor/WrittenDocument";
 const schema = getSchema(documentElements());
 const paragraph = (...content: JSONContent[]): JSONContent => ({ type: "paragraph", content });
 const text = (words: string): JSONContent => ({ type: "text", text: words });
+const rowOf = (...colspans: readonly number[]): JSONContent => ({
+  type: "table",
+  content: [
+    {
+      type: "tableRow",
+      content: colspans.map((colspan) => ({ type: "tableCell", attrs: { colspan }, content: [paragraph()] })),
+    },
+  ],
+});
 const mention = { type: "mention", attrs: { uin: "7", character: "周雨桐" } };
 const write = (...content: JSONContent[]) => schema.nodeFromJSON({ type: "doc", content });
 
@@ -22,20 +31,8 @@ test("a document is the same after it was saved and loaded, and others can read 
 test.each([
   ["an element that nobody knows", { type: "doc", content: [{ type: "applet" }] }],
   ["text where none can stand", { type: "doc", content: [text("x")] }],
-  [
-    "a cell that stops the window",
-    {
-      type: "doc",
-      content: [
-        {
-          type: "table",
-          content: [
-            { type: "tableRow", content: [{ type: "tableCell", attrs: { colspan: 3_000_000 }, content: [paragraph()] }] },
-          ],
-        },
-      ],
-    },
-  ],
+  ["a cell that stops the window", { type: "doc", content: [rowOf(3_000_000)] }],
+  ["many that do so together", { type: "doc", content: [rowOf(...Array<number>(11).fill(100))] }],
   ["a picture of no web address", { type: "doc", content: [{ type: "image", attrs: { src: "file:///etc/passwd" } }] }],
   ["no document", paragraph(text("x"))],
 ])("a stored document is shown as plain text when it holds %s", (_what, stored) => {

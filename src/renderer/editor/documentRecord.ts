@@ -1,5 +1,6 @@
 import { Node, type Schema } from "@tiptap/pm/model";
 import { Transform } from "@tiptap/pm/transform";
+import { checkTables } from "@/renderer/editor/elements/tables";
 import { forEachUpload } from "@/renderer/editor/uploads/RunningUploads";
 import { Logger } from "@/renderer/platform/Logger";
 
@@ -58,6 +59,7 @@ export function readRecord(schema: Schema, { text = "", numToAttrib = [] }: Part
     try {
       const document = schema.nodeFromJSON(JSON.parse(stored));
       document.check();
+      checkTables(document);
       if (document.type === schema.topNodeType) return withoutUploads(document);
     } catch {
       logger.warn("a stored document breaks the rules: its text alone is shown"); // the reason would hold what somebody has written

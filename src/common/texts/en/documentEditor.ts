@@ -31,7 +31,8 @@ export const documentEditor: Record<keyof typeof sameKeys, string> = {
   超链接: "Link",
   文本: "Text",
   请输入正确的链接: "Enter a valid link",
-  代码块: "Code block",
+  插入表格: "Table",
+  插入代码块: "Code block",
   空格: "Space",
   分隔线: "Divider",
   分页符: "Page break",
@@ -41,7 +42,7 @@ export const documentEditor: Record<keyof typeof sameKeys, string> = {
   在右侧插入列: "Insert column on the right",
   删除行: "Delete row",
   删除列: "Delete column",
-  删除表格: "Delete table",
+  删除整个表格: "Delete table",
 
   备注: "Notes",
   添加备注: "Add notes",
