@@ -23,10 +23,14 @@ export function usePostScroll(
     else if (distanceToEnd(element) <= loadDistance && !pages.state.isendBottom) pages.loadNewer().catch(() => {});
   }
 
+  let lastTop = 0;
   function onScroll(): void {
     const element = list.value;
     if (!element) return;
-    isAtEnd.value = distanceToEnd(element) <= 2;
+    // What has grown below since the last frame is no reason to leave the end: only whoever scrolls up does.
+    if (distanceToEnd(element) <= 2) isAtEnd.value = true;
+    else if (element.scrollTop < lastTop) isAtEnd.value = false;
+    lastTop = element.scrollTop;
     loadMore();
   }
 
