@@ -59,7 +59,8 @@ const pageOf = (page: Component, props: object, name: string) =>
   defineComponent(() => {
     const server = createTaskServer(tasks);
     const boardWindow = createBoardWindow(usePlatform(), () => {});
-    const board = { blackboard_id: "7", name } as Partial<BlackboardInfo> as BlackboardInfo;
+    const board = { blackboard_id: "7", name, follow_vids: { vids: ["1"] } } as Partial<BlackboardInfo> as BlackboardInfo;
+    boardWindow.store.commit("setWHOAMI", "1");
     boardWindow.store.commit("setTempBlackboard", board);
     provide(taskRequestKey, server.request);
     provide(boardWindowKey, boardWindow);
