@@ -1,7 +1,8 @@
-import { readFile } from "node:fs/promises";
+import { createReadStream } from "node:fs";
 import { basename } from "node:path";
 import type { ServiceOf } from "@/common/contract/calls";
 import type { DocImportEnd, DocImportStatus } from "@/common/contract/documentServices";
+import { EncodedValue } from "@/common/encodeForm";
 import { Logger } from "@/common/logsink";
 import type { SignIn } from "@/node/service/login/SignIn";
 
@@ -13,6 +14,13 @@ type Import = { readonly upload: AbortController; accepted?: Accepted };
 const running = 1;
 /** 20 MB take their time. The window that waits gives up later, or it would not hear of a failure. */
 const longestUploadMs = 470_000;
+
+async function readEncoded(path: string, signal: AbortSignal): Promise<EncodedValue> {
+  let text = "";
+  const pieces = createReadStream(path, { encoding: "base64", signal }) as AsyncIterable<string>;
+  for await (const piece of pieces) text += encodeURIComponent(piece);
+  return new EncodedValue(text);
+}
 
 /** Local files on their way to becoming online documents, by the caller's name for each. They go on at the server. */
 export class DocumentImports {
@@ -28,7 +36,7 @@ export class DocumentImports {
     const { signal } = one.upload;
     try {
       const target = { filename: basename(path), space_id: spaceId, father_id: fatherId };
-      const data = await readFile(path, { encoding: "base64", signal });
+      const data = await readEncoded(path, signal);
       const form = { func: 1, data, ...target, ...this.signIn.identity };
       const reply = await this.signIn.rest.post("disk/importdoc", form, undefined, { signal, timeoutMs: longestUploadMs });
       const { docid, taskid } = (reply?.body ?? {}) as Partial<Accepted>;
