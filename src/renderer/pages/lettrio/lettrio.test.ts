@@ -54,6 +54,26 @@ test("the first pin on a new machine joins those that the server has, also the u
   expect(offered?.pinned.files.value.map(({ id }) => id)).toEqual(["s_w.1", "s_w.3"]);
 });
 
+test("a pin stays when an answer from before it comes late", async () => {
+  let onServer: readonly object[] = [];
+  let gate = Promise.resolve();
+  const { bridge } = await openWindow((method, [list]) => {
+    if (method === "TopFileManager.setTopFileList") return (onServer = [storedRow("a 1", (list as readonly object[])[0])]);
+    const answer = onServer;
+    return method === "TopFileManager.getTopFileList" ? gate.then(() => answer) : undefined;
+  });
+  await flushPromises();
+  let answerLate = (): void => {};
+  gate = new Promise((resolve) => (answerLate = resolve));
+  bridge.emit("refreshHomeTopFile");
+  await flushPromises();
+  gate = Promise.resolve();
+  await offered?.pinned.setFileToTop({ id: "s_w.1", topId: "s", doc_id: "" } as UIFileItem);
+  answerLate();
+  await flushPromises();
+  expect(offered?.pinned.files.value).toHaveLength(1);
+});
+
 test("without its spaces the list says that it has failed, and comes when the window is shown again", async () => {
   let isDown = true;
   const { root, bridge } = await openWindow((method) => {

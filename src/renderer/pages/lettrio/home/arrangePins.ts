@@ -10,21 +10,23 @@ export const pinKeyOf = ({ id, doc_id }: Pick<UIFileItem, "id"> & Partial<Pick<U
 const keyOf = (pin: Pin): string => pinKeyOf(pin.file ?? pin);
 
 /**
- * Carries what a member has done to the pins that they saw over to the whole list: `before` became `after`. Those that they did not see
- * stay behind the one that they stood behind.
+ * Puts the pins into the order of `files`, with those that are new. Others may have come while the member was dragging, or can't be read
+ * now: they stay behind the one that they stood behind.
  */
-export function arrangePins(all: readonly Pin[], before: readonly UIFileItem[], after: readonly UIFileItem[]): readonly Pin[] {
-  const seen = new Set([...before, ...after].map(pinKeyOf));
+export function arrangePins(all: readonly Pin[], files: readonly UIFileItem[]): readonly Pin[] {
   const known = new Map(all.map((pin) => [keyOf(pin), pin]));
-  const arranged = new Map(after.map((file) => [pinKeyOf(file), known.get(pinKeyOf(file)) ?? toPin(file)]));
+  const arranged = new Map(files.map((file) => [pinKeyOf(file), known.get(pinKeyOf(file)) ?? toPin(file)]));
   const pins = [...arranged.values()];
   all.forEach((pin, at) => {
-    if (seen.has(keyOf(pin))) return;
+    if (arranged.has(keyOf(pin))) return;
     const neighbour = all.slice(0, at).findLast((one) => pins.includes(one));
     pins.splice(neighbour ? pins.indexOf(neighbour) + 1 : 0, 0, pin);
   });
   return pins;
 }
+
+export const withoutPin = (all: readonly Pin[], file: UIFileItem): readonly Pin[] =>
+  all.filter((pin) => keyOf(pin) !== pinKeyOf(file));
 
 /** A space is no file that the server could be asked for: the mark tells the local service. */
 const toPin = (file: UIFileItem): Pin => ({

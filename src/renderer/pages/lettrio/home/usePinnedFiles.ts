@@ -9,7 +9,7 @@ import { inTurn } from "@/renderer/files/folder/inTurn";
 import { isDirId, isDocId } from "@/renderer/items/entryTypes";
 import { formatFile } from "@/renderer/items/formatFile";
 import { spaceAsFolder } from "@/renderer/items/spaceAsFolder";
-import { arrangePins, pinKeyOf, type Pin } from "@/renderer/pages/lettrio/home/arrangePins";
+import { arrangePins, pinKeyOf, withoutPin, type Pin } from "@/renderer/pages/lettrio/home/arrangePins";
 import { memberStorage } from "@/renderer/pages/lettrio/memberStorage";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform, useShellEvent } from "@/renderer/platform/platform";
@@ -33,7 +33,7 @@ export type PinnedFiles = {
   readonly isPinned: (file: UIFileItem) => boolean;
   readonly setFileToTop: (file: UIFileItem) => Promise<void>;
   readonly deleteTopFile: (file: UIFileItem) => Promise<void>;
-  /** The pins that the member sees, as they shall be. */
+  /** Puts them into this order, and adds those that are new. None goes. */
   readonly updateFileTopList: (files: Files, change?: PinChange) => Promise<void>;
 };
 
@@ -72,10 +72,14 @@ export function usePinnedFiles(): PinnedFiles {
     storage.write(now);
   }
 
+  let saving = Promise.resolve();
   const read = inTurn(async () => {
+    await saving.catch(() => {}); // told by who has saved
+    const { value: known } = pins;
     const entries = await ask("TopFileManager.getTopFileList");
     if (!entries) throw new Error("the pins could not be read");
     isRead = true;
+    if (pins.value !== known) return readInBackground(); // the answer is older than what the member has done since
     show(entries.map(toPin));
   });
   const readInBackground = (): void => void read().catch((error: unknown) => logger.warn("the pins may be old", error));
@@ -92,15 +96,18 @@ export function usePinnedFiles(): PinnedFiles {
   const refuse = (desc: string): void => void messages.alert({ message: "操作失败", desc, confirmButtonText: "确定" });
   const tip = (message: string): void => void messages.tips({ type: "success", message, top: tipTop });
 
-  async function updateFileTopList(after: Files, { isAddNew, hasTiped, dragFile }: PinChange = {}): Promise<void> {
-    const before = files.value;
+  async function change(
+    arrange: (all: readonly Pin[]) => readonly Pin[],
+    { isAddNew, hasTiped, dragFile }: PinChange = {},
+  ): Promise<void> {
     try {
       if (!isRead) await read();
-      const arranged = arrangePins(pins.value, before, after);
+      const arranged = arrange(pins.value);
       if (arranged.length > mostPins && arranged.length > pins.value.length)
         return refuse("快速访问已经到达上限，请移除部分快速访问后再添加");
       show(arranged);
-      await save();
+      saving = save();
+      await saving;
     } catch (error) {
       logger.error("updateFileTopList err:", error);
       tellFailure(error);
@@ -113,6 +120,7 @@ export function usePinnedFiles(): PinnedFiles {
     observer.emit(FILE_CHANGE, { type: FILE_CHANGE_TYPE.MOVE, file: { spaceId, fileId, dirId } });
   }
 
+  const updateFileTopList: PinnedFiles["updateFileTopList"] = (shown, told) => change((all) => arrangePins(all, shown), told);
   const isPinned = (file: UIFileItem): boolean => files.value.some((one) => pinKeyOf(one) === pinKeyOf(file));
 
   useShellEvent(EventsCenter.refreshHomeTopFile, readInBackground);
@@ -127,7 +135,7 @@ export function usePinnedFiles(): PinnedFiles {
       if (isPinned(file)) return tip("文档/文件夹已添加");
       await updateFileTopList([...files.value, file], { isAddNew: true });
     },
-    deleteTopFile: (file) => updateFileTopList(files.value.filter((one) => pinKeyOf(one) !== pinKeyOf(file))),
+    deleteTopFile: (file) => change((all) => withoutPin(all, file)),
     updateFileTopList,
   };
 }
