@@ -7,6 +7,7 @@ import { memberMenuOf } from "@/renderer/permissions/fileAuth/fileAuthLevels";
 import { changeMembers, changeParentMembers, setFields } from "@/renderer/permissions/fileAuth/settingChanges";
 import { useAddMembers } from "@/renderer/permissions/fileAuth/useAddMembers";
 import { useFileAuthSetting, type FileAuthControl } from "@/renderer/permissions/fileAuth/useFileAuthSetting";
+import FileAuthDialog from "@/renderer/permissions/fileAuth/FileAuthDialog.vue";
 import FileShareDialog from "@/renderer/permissions/fileAuth/FileShareDialog.vue";
 import { createDirectory } from "@/renderer/members/directory.fixture";
 import { openTestPage } from "@/renderer/testPage.fixture";
@@ -323,4 +324,26 @@ test("a file is shared with each at their own level, and the dialog stays when t
   expect(levels(server.saves[1]!)).toBe(
     "vid_list 7=4 by 2, vid_list 5=1 by 2, tk_list 6=4 by , party_list 3=1 by 2, party_list 5=1 by ",
   );
+});
+
+test.each([
+  [-9042, "文档已被删除"],
+  [-9007, "文件不存在"],
+  [-1, "内容加载失败"],
+])("the dialog says why it has no rights to show: %i", async (ret, want) => {
+  const object = {
+    docId: "w2_1",
+    fileId: "",
+    fileInfo: { name: "D" },
+    isNormalFile: false,
+    isDir: false,
+    from: "preview",
+  } as const;
+  await openTestPage(() => h(FileAuthDialog, object), {
+    service(method) {
+      if (method === "FileAuthManager.getFileAuthSetting") throw ret;
+      return undefined;
+    },
+  });
+  await vi.waitFor(() => expect(document.querySelector(".nb_state")?.textContent).toContain(want));
 });
