@@ -124,10 +124,7 @@ export class DocumentWindows extends BaseWindowController {
       window.show();
       window.focus();
     });
-    this.warmingSoon ??= setTimeout(() => {
-      this.warmingSoon = undefined;
-      this.warmUp();
-    }, warmUpAfterMs).unref();
+    this.warmUpSoon();
     return window;
   }
 
@@ -157,6 +154,14 @@ export class DocumentWindows extends BaseWindowController {
       if (!this.getWindowByBizId(spareId)) this.createHolder(spareId);
     });
     for (const kind of textKinds) this.warm(() => this.cacheNewLettrioFrameworkWindow(kind));
+  }
+
+  /** What the member looks at comes first. */
+  protected warmUpSoon(): void {
+    this.warmingSoon ??= setTimeout(() => {
+      this.warmingSoon = undefined;
+      this.warmUp();
+    }, warmUpAfterMs).unref();
   }
 
   /** The screen has been unlocked. */

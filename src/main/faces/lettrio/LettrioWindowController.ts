@@ -83,6 +83,7 @@ export class LettrioWindowController extends DocumentWindows implements ShellMod
     if (!window) return undefined;
     if (isMaximized) window.maximize();
     this.mainBounds.follow(window);
+    this.warmUpSoon(); // the first document would wait for the browser of all documents
     window.on("show", () => {
       window.page.send("MSG_WINDOW_LETTRIO_SHOW");
       this.needs.invoke("ShortcutManager.setLettrioWindowShown").catch(() => {}); // logged by the client
