@@ -8,6 +8,7 @@ import { tell } from "../company/news";
 import { nowS } from "../company/space";
 import type { World } from "../world";
 import { byFunc, memberEndpoint, type Endpoints } from "./endpoint";
+import { drawCover } from "./templateCovers";
 
 export type Template = {
   readonly tpl_id: string;
@@ -130,7 +131,7 @@ const describeTemplate = ({ tpl_id, type, tpl_name, cata, text }: Template, at: 
   desc: text.split("\n", 1)[0] ?? "",
   order: at + 1,
   tpl_lang: "zh",
-  thumbnail: "",
+  thumbnail: `data:image/svg+xml,${encodeURIComponent(drawCover(type, at + tpl_name.length))}`,
   mobile_thumbnail: "",
 });
 
