@@ -12,7 +12,7 @@ export type PostAuth = {
   readonly wordNum: number;
 };
 
-export type ReplyAuth = {
+type ReplyAuth = {
   readonly showReplyInput: boolean;
   /** Why no replies may be written. */
   readonly replyTips: string;

@@ -140,6 +140,27 @@ test("a command that the bot did not get stands there again", async () => {
   expect(text()).toBe("/build nightly");
 });
 
+test("a reply goes below its post, and to the board when the member says so", async () => {
+  await writeLocalStorage("12", draft("agreed"), "7", true);
+  const postInfo = { blackid: "1", postid: "12" } as BlackboardPost;
+  const { asked, boardWindow, send, text, change } = await openInput("for the board");
+  await change({ from: "postDetail", postInfo });
+  await vi.waitFor(() => expect(text()).toBe("agreed"));
+  const shown = vi.fn();
+  boardWindow.$bus.on("CREATE_POSTREPLY", shown);
+  document.querySelector<HTMLElement>(".nb_messageEditor_sync")?.click();
+  await flushPromises();
+  await send();
+  expect(asked[0]).toMatchObject({
+    method: "BlackboardManager.createBlackBoardPostReply",
+    record: { blackid: "1", postid: "12", reply_type: 1 },
+  });
+  asked[0]?.answer({ postid: "12", replyid: "3" });
+  await vi.waitFor(() => expect(text()).toBe(""));
+  expect(shown).toHaveBeenCalledWith({ blackid: "1", postid: "12", replyid: "3" });
+  expect(await readLocalStorage("12", "7", true)).toBeUndefined();
+});
+
 test("what is being written waits while an older post is changed", async () => {
   const { asked, boardWindow, send, text } = await openInput("new");
   const messages = [{ "hx_richmessage_bb.RICH_MESSAGE": { messages: [{ content_type: 0, text_msg: { content: "old" } }] } }];

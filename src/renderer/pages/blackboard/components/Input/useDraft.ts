@@ -4,7 +4,7 @@ import type { EditorData } from "@/renderer/pages/blackboard/components/Input/in
 import { Logger } from "@/renderer/platform/Logger";
 
 /** The board, or the post below which it stands. "" keeps nothing. */
-export type DraftPlace = { readonly id: string; readonly isReply: boolean };
+type DraftPlace = { readonly id: string; readonly isReply: boolean };
 type Draft = DraftPlace & { readonly data: EditorData };
 
 const settledMs = 1_000;

@@ -8,12 +8,12 @@ type Atom<Type extends string, Field extends string> = Readonly<Record<Field, st
   readonly type: Type;
   readonly children?: readonly EditorText[];
 };
-export type EditorText = { readonly text: string };
-export type Mention = Atom<"mention", "character" | "uin">;
-export type BoardLink = Atom<"hash", "name" | "blackboardId" | "creator">;
+type EditorText = { readonly text: string };
+type Mention = Atom<"mention", "character" | "uin">;
+type BoardLink = Atom<"hash", "name" | "blackboardId" | "creator">;
 export type Emoji = Atom<"image", "character">;
 export type BotCommandWord = Atom<"botcommand", "cmd" | "cmdparm" | "webhookid">;
-export type EditorElement = Mention | BoardLink | Emoji | BotCommandWord;
+type EditorElement = Mention | BoardLink | Emoji | BotCommandWord;
 export type EditorChild = EditorText | EditorElement;
 export type EditorValue = ReadonlyArray<{ readonly children: readonly EditorChild[] }>;
 
@@ -130,7 +130,7 @@ export function getPlaintext(value: EditorValue): string | -1 {
   return text;
 }
 
-export type MessageParts = {
+type MessageParts = {
   readonly RICH_MESSAGE: readonly RichMessageItem[] | null;
   readonly FILE_ARR: ReadonlyArray<NonNullable<RichMessage["hx_richmessage_bb.FILE_MESSAGE"]>>;
   readonly LETTRIO: RichMessage["hx_richmessage_bb.LINK_MESSAGE"] | null;

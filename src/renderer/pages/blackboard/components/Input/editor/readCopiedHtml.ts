@@ -2,7 +2,7 @@ import type { RichMessage } from "@/common/contract/boardRecords";
 import { isPictureName } from "@/renderer/pages/blackboard/components/Input/editor/pictureNames";
 import type { DocLinkType } from "@/renderer/pages/blackboard/post/linkCards";
 
-export type CopiedHtml = {
+type CopiedHtml = {
   readonly html: string;
   /** It was copied in a chat of Halyx: only then does it name pictures of this machine. */
   readonly isOfHalyx: boolean;
@@ -25,7 +25,7 @@ export const textMessage = (content: string): RichMessage => ({
 });
 
 /** The card of a document or form; nothing for other links, which stay text. */
-export function docLinkToMessage(link_url: string, title: string, kindOf: Reading["kindOf"]): RichMessage | undefined {
+function docLinkToMessage(link_url: string, title: string, kindOf: Reading["kindOf"]): RichMessage | undefined {
   const kind = kindOf(link_url);
   if (!kind || kind === "drive") return undefined;
   const doc_type = documentTypes[kind];
