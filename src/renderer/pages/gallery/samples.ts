@@ -16,6 +16,7 @@ import { loginPages, newDevicePage } from "@/renderer/pages/gallery/loginSamples
 import { documentDialogs, documentParts } from "@/renderer/pages/gallery/documentWindow";
 import { fileAuthDialogs } from "@/renderer/pages/gallery/fileAuth";
 import { fileDialogs } from "@/renderer/pages/gallery/fileDialogs";
+import { boardWindows } from "@/renderer/pages/gallery/boardSamples";
 import { messageEditorWindows } from "@/renderer/pages/gallery/messageEditorSamples";
 import { messageWindows } from "@/renderer/pages/gallery/messages";
 import { previewWindow } from "@/renderer/pages/gallery/previewSample";
@@ -97,6 +98,7 @@ export const windows: Readonly<Record<string, Component>> = {
   "notice-dialog": () => h(NoticeSample, { kind: "dialog" }),
   "notice-slides": () => h(NoticeSample, { kind: "sDialog" }),
   ...messageWindows,
+  ...boardWindows,
   ...messageEditorWindows,
   guide: () => h(Guide, { isShowGuide: true }),
   login: LoginUnOpenHalyx,
