@@ -133,6 +133,8 @@ export type WindowMessages = {
   create_lettrio: None;
   open_lettrio_list_page: None;
   open_lettrio: (document: unknown) => void;
+  /** The member has published the announcement of a space. */
+  updateWhiteBoard: (published: { readonly curSpaceId: string; readonly isFromLeftBar: boolean }) => void;
 
   // ---- what other windows are asked to do
   /** To the sign-in window: the command that a link of the system has brought. */

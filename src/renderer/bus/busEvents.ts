@@ -42,7 +42,7 @@ export type BusEvents = {
   openAnimal: (file: UIFileItem) => void;
 
   /** The announcement of a space is another one. */
-  file_updateAnnouncement: (announcement: unknown) => void;
+  file_updateAnnouncement: (change: unknown) => void;
   /** The page shows the folder of its route; `rand` is that of the route. */
   file_entered: (rand: string) => void;
 

@@ -1,6 +1,7 @@
 import type { Node } from "@tiptap/pm/model";
 import { forEachUpload } from "@/renderer/editor/uploads/RunningUploads";
-import { linesOf, textOf, writeRecord, type DocumentRecord } from "@/renderer/editor/documentRecord";
+import { linesOf, textOf, writeRecord } from "@/renderer/editor/documentRecord";
+import type { DocumentRecord } from "@/renderer/editor/storedDocument";
 
 export type MentionInText = {
   readonly vid: string;

@@ -1,7 +1,8 @@
 import { getSchema, type JSONContent } from "@tiptap/core";
 import { expect, test } from "vitest";
 import { documentElements } from "@/renderer/editor/documentElements";
-import { emptyRecord, readRecord, writeRecord } from "@/renderer/editor/documentRecord";
+import { readRecord, writeRecord } from "@/renderer/editor/documentRecord";
+import { emptyRecord } from "@/renderer/editor/storedDocument";
 import { WrittenDocument } from "@/renderer/editor/WrittenDocument";
 
 const schema = getSchema(documentElements());

@@ -1,21 +1,12 @@
 import { Node, type Schema } from "@tiptap/pm/model";
 import { Transform } from "@tiptap/pm/transform";
 import { checkTables } from "@/renderer/editor/elements/tables";
+import { emptyRecord, endOfText, type DocumentRecord } from "@/renderer/editor/storedDocument";
 import { forEachUpload } from "@/renderer/editor/uploads/RunningUploads";
 import { Logger } from "@/renderer/platform/Logger";
 
 const logger = new Logger("renderer/editor");
 
-/** How documents travel and are stored. Only this program reads `numToAttrib`, where the document itself lies. */
-export type DocumentRecord = {
-  /** What it says, without the rest. */
-  readonly text: string;
-  readonly attribs: string;
-  readonly numToAttrib: ReadonlyArray<readonly [name: string, value: string]>;
-};
-
-const end = "\u000F\u0003";
-export const emptyRecord: DocumentRecord = { text: `\n${end}`, attribs: "+3", numToAttrib: [] };
 const nameOfDocument = "document";
 
 /** The text of each line, top down. */
@@ -42,13 +33,10 @@ function withoutUploads(document: Node): Node {
   return change.doc;
 }
 
-export const isSameDocument = (one: Partial<DocumentRecord>, other: Partial<DocumentRecord>): boolean =>
-  JSON.stringify([one.text, one.numToAttrib]) === JSON.stringify([other.text, other.numToAttrib]);
-
 export function writeRecord(document: Node): DocumentRecord {
   if (document.childCount === 1 && document.firstChild?.type.name === "paragraph" && document.firstChild.childCount === 0)
     return emptyRecord;
-  const text = [...linesOf(document), end].join("\n");
+  const text = [...linesOf(document), endOfText].join("\n");
   return { text, attribs: `*0+${text.length}`, numToAttrib: [[nameOfDocument, JSON.stringify(document.toJSON())]] };
 }
 
@@ -65,7 +53,7 @@ export function readRecord(schema: Schema, { text = "", numToAttrib = [] }: Part
       logger.warn("a stored document breaks the rules: its text alone is shown"); // the reason would hold what somebody has written
     }
   }
-  const [words = ""] = text.split(end, 1);
+  const [words = ""] = text.split(endOfText, 1);
   const lines = words.replace(/\n$/, "").split("\n");
   const paragraphs = lines.map((line) => schema.node("paragraph", null, line ? schema.text(line) : undefined));
   return schema.node(schema.topNodeType, null, paragraphs);

@@ -1,5 +1,5 @@
 import { onScopeDispose } from "vue";
-import type { DocumentRecord } from "@/renderer/editor/documentRecord";
+import type { DocumentRecord } from "@/renderer/editor/storedDocument";
 import { Logger } from "@/renderer/platform/Logger";
 import { keptTexts } from "@/renderer/platform/keptTexts";
 import { usePlatform } from "@/renderer/platform/platform";

@@ -1,7 +1,8 @@
 import type { Editor } from "@tiptap/core";
 import type { Node } from "@tiptap/pm/model";
 import { shallowRef, watch } from "vue";
-import { emptyRecord, isSameDocument, readRecord, type DocumentRecord } from "@/renderer/editor/documentRecord";
+import { readRecord } from "@/renderer/editor/documentRecord";
+import { emptyRecord, isSameDocument, type DocumentRecord } from "@/renderer/editor/storedDocument";
 import { openDocument } from "@/renderer/editor/shared/openDocument";
 import { useKeptDocument } from "@/renderer/editor/useKeptDocument";
 import { WrittenDocument } from "@/renderer/editor/WrittenDocument";
@@ -89,12 +90,14 @@ export function useShownDocument(
     const set = (value: boolean): void => shown.view.dispatch(shown.state.tr.setNodeAttribute(place, "checked", value));
     ticks = ticks.then(async () => {
       if (!of || of !== opened) return; // a newer text has come
+      const before = { ...of };
       set(checked);
+      const written = describe()!;
+      Object.assign(of, { record: written.record, document: shown.state.doc }); // whoever saves it may hand it back at once
       try {
-        const written = describe()!;
         await source.saveTick?.(written);
-        Object.assign(of, { record: written.record, document: shown.state.doc });
       } catch {
+        Object.assign(of, before);
         if (of === opened) set(!checked); // whoever saves it says why
       }
     });

@@ -84,6 +84,7 @@ export function createEventsCenter(bridge: PageBridge) {
     jumpToLettrioHomepageFromOtherAccount: channel("jumpToLettrioHomepageFromOtherAccount"),
     showErrorMessageFromMainProcess: channel("showErrorMessageFromMainProcess"),
     insufficientDiskSpace: channel("insufficientDiskSpace"),
+    updateWhiteBoard: channel("updateWhiteBoard"),
 
     // ---- boards
     blackboardPush: channel("receiveBlackboardNoticeInfo"),

@@ -1,13 +1,29 @@
 import { fieldMutations } from "@/common/store/fieldMutations";
 import { defineModule } from "@/common/store/Store";
 
-type Context = Readonly<Record<string, unknown>>;
+/** For which space its window is opened, and what it tells of that. */
+export type AnnounceContext = {
+  /** The space whose announcement is written. */
+  readonly curSpaceId: string;
+  readonly curAnnounceSpaceId: string;
+  /** Counted by the server. */
+  readonly oss_msg: Readonly<{
+    publish_is_manager: 0 | 1;
+    folder_name: string;
+    folder_id: string;
+    folder_depth: number;
+    space_name: string;
+  }>;
+  readonly initData: false;
+  readonly isFromLeftBar?: boolean;
+  readonly from?: string;
+};
 
 type AnnounceState = {
-  announce: Context;
+  announce: Readonly<Record<string, unknown>>;
   isLoading: boolean;
   /** What the announcement window is opened with. Its `announceChangeFlag` is new each time. */
-  dataTransportToAnnounce: Context & { readonly announceChangeFlag: number | "-1" };
+  dataTransportToAnnounce: Partial<AnnounceContext> & { readonly announceChangeFlag: number | "-1" };
   hasReadWhiteBoardAD: number;
 };
 
@@ -25,7 +41,7 @@ export const announce = defineModule({
   mutations: {
     updateAnnounce: field("announce"),
     updateLoadingStatus: field("isLoading"),
-    updateDataTransportToAnnounce(state, context: Context) {
+    updateDataTransportToAnnounce(state, context: AnnounceContext) {
       state.dataTransportToAnnounce = { ...context, announceChangeFlag: Date.now() + Math.random() };
     },
     updateReadWhiteBoardAD: field("hasReadWhiteBoardAD"),

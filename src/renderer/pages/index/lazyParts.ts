@@ -13,6 +13,7 @@ type PartName =
   // ---- the page of a space
   | "FileOperationCard"
   | "FileToolbarMember"
+  | "SpaceAnnouncement"
   | "LeftBarSpaceMoreMenu"
   | "FileContextMenu";
 
@@ -28,6 +29,7 @@ export const lazyParts: Readonly<Partial<Record<PartName, Component>>> = {
   LeftBarSpaceMoreMenu: defineAsyncComponent(() => import("@/renderer/pages/index/leftBar/LeftBarSpaceMoreMenu.vue")),
   LeftBarSpaceRightMenu: defineAsyncComponent(() => import("@/renderer/pages/index/leftBar/LeftBarSpaceRightMenu.vue")),
   FileToolbarMember: defineAsyncComponent(() => import("@/renderer/pages/index/space/FileToolbarMember.vue")),
+  SpaceAnnouncement: defineAsyncComponent(() => import("@/renderer/pages/index/announce/SpaceAnnouncement.vue")),
   CreateSpaceDialog: defineAsyncComponent(() => import("@/renderer/spaces/CreateSpaceDialog.vue")),
   FileOperationCard: defineAsyncComponent(() => import("@/renderer/transfers/FileOperationCard.vue")),
   FileContextMenu: defineAsyncComponent(() => import("@/renderer/files/operations/FileContextMenu.vue")),

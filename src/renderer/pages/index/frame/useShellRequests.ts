@@ -45,6 +45,10 @@ export function useShellRequests({ redirect, fetchSpaceListByLocal }: Host): voi
   });
   bus.on("jumpToFilePos", (place) => jumpToFilePos(place));
   bus.on("jumpToSpaceByAnnouncement", (space) => jumpToFilePos(space));
+  // Whoever has chosen it in the left bar sees how it stands there. On view already it shows by itself.
+  useShellEvent(EventsCenter.updateWhiteBoard, (_event, { curSpaceId: topId, isFromLeftBar }) => {
+    if (isFromLeftBar && router.currentRoute.value.params["id"] !== topId) bus.emit("jumpToSpaceByAnnouncement", { topId });
+  });
   useShellEvent(EventsCenter.windowUrlAdpter, (_event, url, face) => void renderUrlSchemaAdpter.handle(url, face));
 
   // ---- news for what is on view

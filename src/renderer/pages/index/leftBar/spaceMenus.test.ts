@@ -22,7 +22,7 @@ test.each([
   { name: "the manager of a team's space", info: [manager, guest], isPersonalCorp: true, operatorAuth: 3, want: true },
 ])("leaving a space is offered to $name: $want", ({ info, isPersonalCorp, operatorAuth, want }) => {
   const auth_list = { info, quit_vid: [], version: 1, secure_setting: {} as SecureSetting };
-  const facts = { isPersonalCorp, isDebugging: false };
+  const facts = { isPersonalCorp, isDebugging: false, canUseWhiteBoard: true };
   const menu = rightMenuOf(formatSpace(withRole("a", { auth_list, operatorAuth })), facts).flat();
   expect(menu.some(({ key }) => key === codes.kOperation_SpaceExit)).toBe(want);
 });

@@ -7,6 +7,7 @@ import { isFromOutside } from "@/renderer/items/formatSpace";
 export type SpaceMenuFacts = {
   readonly isPersonalCorp: boolean;
   readonly isDebugging: boolean;
+  readonly canUseWhiteBoard: boolean;
 };
 type Groups = ReadonlyArray<readonly MenuItem[]>;
 
@@ -38,14 +39,19 @@ function canExit({ authList = [], operatorAuth }: Partial<SpaceItem>, isPersonal
 
 /** On a space of the left bar. */
 export function rightMenuOf(space: Partial<SpaceItem>, facts: SpaceMenuFacts): Groups {
-  const { isPersonalCorp, isDebugging } = facts;
+  const { isPersonalCorp, isDebugging, canUseWhiteBoard } = facts;
+  const announcement: MenuItem = { key: codes.kOperation_SpaceObjAnnouncement, value: "空间公告" };
   const exit: MenuItem = { key: codes.kOperation_SpaceExit, value: "退出空间" };
   return withoutEmpty([
     offered(space, [
       { key: codes.kOperation_SpaceTop, value: space.topPosition ? "取消快速访问" : "设为快速访问" },
       shieldOf(space),
     ]),
-    offered(space, [addMember, { key: codes.kOperation_SpaceRename, value: "修改空间名称" }]),
+    offered(space, [
+      addMember,
+      { key: codes.kOperation_SpaceRename, value: "修改空间名称" },
+      ...(canUseWhiteBoard ? [announcement] : []),
+    ]),
     settings,
     offered(space, [...(canExit(space, isPersonalCorp) ? [exit] : []), { key: codes.kOperation_SpaceDelete, value: "解散空间" }]),
     isDebugging ? [{ key: "debug", value: "debug复制空间信息" }] : [],

@@ -1,5 +1,5 @@
 import type { TaskCells } from "@/common/contract/taskRecords";
-import { emptyRecord, type DocumentRecord } from "@/renderer/editor/documentRecord";
+import { emptyRecord, type DocumentRecord } from "@/renderer/editor/storedDocument";
 
 /** Notes as the editor takes them. Old ones are a plain text, and those that were just sent are still JSON text. */
 export function readNotes(notes: TaskCells["remarks"]): Partial<DocumentRecord> {

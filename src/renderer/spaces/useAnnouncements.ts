@@ -1,0 +1,49 @@
+import { Vorlix_WhiteBoardFunc } from "@/common/wire/spaces";
+import { emptyRecord, parseRecord, type DocumentRecord } from "@/renderer/editor/storedDocument";
+import type { WrittenDocument } from "@/renderer/editor/WrittenDocument";
+import { usePlatform } from "@/renderer/platform/platform";
+
+export type Announcement = {
+  readonly record: DocumentRecord;
+  /** What it says, in short. Without it there is none. */
+  readonly summary: string;
+  /** Who has published it. */
+  readonly vid: string;
+  /** When, in seconds. */
+  readonly time: number;
+};
+
+export const announcementOf = (space_id: string) => ({ type: Vorlix_WhiteBoardFunc.kSpaceWhiteBoard, space_id });
+
+/** One that can't be read is none. */
+function parse(content: string): Pick<Announcement, "record" | "summary"> {
+  try {
+    const { summary, ...record } = parseRecord(content);
+    return { record, summary };
+  } catch {
+    return { record: emptyRecord, summary: "" };
+  }
+}
+
+/** What the members of a space should know: one document a space, which the server keeps. */
+export function useAnnouncements() {
+  const { Api } = usePlatform();
+
+  async function read(spaceId: string): Promise<Announcement> {
+    const answer = await Api.getwhiteboard(announcementOf(spaceId));
+    if (!answer) throw new Error("the announcement was not read");
+    const { content, vid, time } = answer;
+    return { ...parse(content), vid, time };
+  }
+
+  /** In place of what is there: whoever saves has to know that first. */
+  async function write(spaceId: string, { record, summary }: WrittenDocument, counted: object = {}): Promise<void> {
+    await Api.setwhiteboard({
+      ...announcementOf(spaceId),
+      oss_msg: { content_has_at: 0, content_has_attach: 0, ...counted },
+      content: JSON.stringify({ ...record, summary }),
+    });
+  }
+
+  return { read, write };
+}
