@@ -41,9 +41,11 @@ test("an input method writes over a selection that ends with a mention, and besi
   await compose("n", "ni", "你");
   expect(await text().innerText()).toBe("a@陈思远你");
   await press("ArrowLeft", "ArrowLeft");
+  await page.waitForTimeout(100);
   await compose("h", "好");
   expect(await text().innerText()).toBe("a好@陈思远你");
   await press("End", "ArrowLeft", "Shift+Home");
+  await page.waitForTimeout(100); // no hand is faster than the browser's news of a selection
   await compose("z", "zai", "在");
   expect(await text().innerText()).toBe("在你");
 });
@@ -71,6 +73,7 @@ test("a hostile page can be pasted: its text comes, and nothing runs, stands sti
   });
   const hostile = await openPage();
   await hostile.setContent(`<table><tr><td colspan="1000000" rowspan="1000000">breit</td></tr></table>
+    <p><span data-atom="fileField" data-filename="a" data-uploadid="1">endlos</span></p>
     <p><a href="javascript:window.isHurt=1">Link</a><img src="https://strange.test/a.png" onerror="window.isHurt=1">Ende</p>`);
   await hostile.keyboard.press("Control+A");
   await hostile.keyboard.press("Control+C");
@@ -81,7 +84,7 @@ test("a hostile page can be pasted: its text comes, and nothing runs, stands sti
   await expect.poll(() => text().innerText()).toMatch(/breit[^]*Link\s*Ende/);
   expect(Date.now() - startMs).toBeLessThan(3_000);
   expect(await text().locator("td").getAttribute("colspan")).toBe("100");
-  expect(await text().locator("img:not(.ProseMirror-separator), a").count()).toBe(0);
+  expect(await text().locator("img:not(.ProseMirror-separator), a, .nb_atom").count()).toBe(0);
   expect(await page.evaluate("window.isHurt")).toBeUndefined();
   expect(asked).toEqual([]);
 });

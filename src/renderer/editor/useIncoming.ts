@@ -75,10 +75,11 @@ export function useIncoming(
     /** Posts have pictures of emoji, which stand for signs like "[微笑]". */
     transformPastedHTML: (html) => html.replaceAll(/<span data-atom="image"[^>]*data-character="([^"]*)".*?<\/span>/g, "$1"),
     handlePaste(_view, { clipboardData }) {
-      if (!clipboardData) return false;
+      const html = clipboardData?.getData("text/html") ?? "";
+      if (!clipboardData || html.includes("data-pm-slice")) return false; // of an editor of ours
       // Tables and texts of other programs often come with a picture of themselves.
-      const html = new DOMParser().parseFromString(clipboardData.getData("text/html"), "text/html");
-      if ((html.body.textContent || clipboardData.getData("text/plain")).trim() !== "") return false;
+      const { textContent } = new DOMParser().parseFromString(html, "text/html").body;
+      if ((textContent || clipboardData.getData("text/plain")).trim() !== "") return false;
       const files = [...clipboardData.files]; // only now can they be read
       void readCard().then((card) => {
         if (card !== "") void addDriveFiles(readCopiedFiles(card));

@@ -35,13 +35,18 @@ export const RunningUploads = Extension.create<{ readonly uploads: ReadonlyMap<s
         // Also for a place that comes back by Ctrl+Z after its upload has ended. The undo list knows nothing of it: else
         // Ctrl+Z would bring the ring back.
         appendTransaction(changes, _old, { doc, tr }) {
-          if (uploads.size === 0 || !changes.some((change) => change.docChanged || change.getMeta(key))) return undefined;
+          const isPasted = changes.some((change) => change.getMeta("uiEvent"));
+          if (uploads.size === 0 && !isPasted) return undefined;
+          if (!changes.some((change) => change.docChanged || change.getMeta(key))) return undefined;
+          const strange: number[] = [];
           forEachUpload(doc, (id, position) => {
+            if (!uploads.has(id)) strange.unshift(position); // copied in another window, which alone hears of its end
             const { attributes } = uploads.get(id) ?? {};
             if (attributes)
               for (const [name, value] of Object.entries({ ...attributes, uploadId: "" }))
                 tr.setNodeAttribute(position, name, value);
           });
+          for (const position of strange) tr.delete(position, position + 1);
           return tr.docChanged ? tr.setMeta("addToHistory", false) : undefined;
         },
         props: {
