@@ -1,6 +1,6 @@
 import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { Vldiskfilecomm_AuthType } from "@/common/wire/spaces";
+import { SpaceType, Vldiskfilecomm_AuthType } from "@/common/wire/spaces";
 import { documentNamed, documentsOf } from "./documentsOnView";
 import { rowOf } from "./filesOnView";
 import { invokeFrom, leftProcesses, newProfile, pageNamed, startForTest, type Nimbra } from "./nimbra";
@@ -12,6 +12,26 @@ async function openFromDrive(nimbra: Nimbra, name: string): Promise<Locator> {
   await page.locator(".nb_leftbar_list").getByText("方案", { exact: true }).click();
   await rowOf(page, name).dblclick();
   return textOf(await documentNamed(await documentsOf(nimbra), name));
+}
+
+/** Puts the document on view into the member's own space, and there to quick access. */
+async function keepAndPin({ browser, control, mainWindow }: Nimbra, document: Page, name: string): Promise<void> {
+  const { vid } = await control.halyx();
+  const own = (await control.spacesOf(vid)).find(({ type }) => type === SpaceType.spaceSelf)?.id ?? "";
+  await document.frameLocator("iframe").getByRole("button", { name: "保存到Nimbra" }).click();
+  const picker = document.getByRole("dialog");
+  await picker.getByText("个人空间").dblclick();
+  await picker.getByRole("button", { name: "添加", exact: true }).click();
+  await document.getByText("文档已添加到：Nimbra/个人空间").waitFor();
+  await expect.poll(() => control.filesOf(vid, own)).toContainEqual(expect.objectContaining({ name }));
+
+  await mainWindow.evaluate(() =>
+    (globalThis as any).desktop.getGlobal("mainProcessModule").LettrioWindowController.openMainWindow(),
+  );
+  const home = await pageNamed(browser, "lettrio.html");
+  await rowOf(home, name).click({ button: "right" });
+  await home.getByText("添加到快速访问").click();
+  await home.locator(".lettrio_pins li", { hasText: name }).waitFor();
 }
 
 test("a document goes from its writer to a colleague, and loses no word when server and program are gone", async (context) => {
@@ -52,6 +72,7 @@ test("a document goes from its writer to a colleague, and loses no word when ser
   await textOf(shared).press("Control+Home");
   await textOf(shared).pressSequentially("#");
   await expect.poll(() => text.textContent()).toMatch(/^#一会议纪要/);
+  await keepAndPin(colleague, shared, "计划");
   await shared.close();
 
   await control.misbehave({ peer: "drive", misdeed: { kind: "cut" } });
