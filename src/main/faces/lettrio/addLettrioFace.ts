@@ -1,6 +1,5 @@
 import { LETTRIO_TYPE } from "@/common/constants/LettrioConstants";
 import { Logger } from "@/common/logsink";
-import type { MenuItem } from "@/desktop/types";
 import { getUserAgent } from "@/main/account/getUserAgent";
 import { onMemberLeft } from "@/main/account/onMemberLeft";
 import { addOfflineCache } from "@/main/faces/lettrio/addOfflineCache";
@@ -39,7 +38,6 @@ export function addLettrioFace(shell: Shell) {
   });
   shell.commonWindows.addFace(windows);
   browser.onDownload((download) => download.setSaveFilters(savedKinds));
-  shell.debug.addItems(() => [openInWindows(shell)]);
   followMachine(shell, windows);
   endWithMember(shell, windows, session);
   const clearOfflineCache = addOfflineCache(shell, () => windows.destroyAndReInitCacheLettrioFrameworkWindow());
@@ -88,14 +86,6 @@ const savedKinds = [
   { name: "Microsoft Excel 工作表", extensions: ["xlsx"] },
   { name: "Microsoft Word 文档", extensions: ["docx"] },
 ];
-
-/** Where a window of ours is at fault, the browser shows the same document. */
-const openInWindows = ({ store }: Shell): MenuItem => ({
-  label: "在窗口中打开在线文档",
-  type: "checkbox",
-  checked: !store.state.config.openDocWithExternal,
-  click: ({ checked }) => store.commit("updateOpenDocWithExternal", checked !== true),
-});
 
 function followMachine({ desktop, store }: Shell, windows: LettrioWindowController): void {
   desktop.power.on("unlock", () => windows.checkLettrioFrameworkWindow());
