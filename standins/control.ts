@@ -116,6 +116,8 @@ export interface Control extends BoardControl {
   askForFile(by: string, fileId: string): Promise<string>;
   /** Puts a message into the member's notification centre, whatever it holds; answers its id. Its fields are those of `NotifyMessage`. */
   addMessage(vid: string, message: object): Promise<string>;
+  /** Publishes an announcement: a text, or the JSON text of a record as clients write it. */
+  announce(by: string, spaceId: string, content: string): Promise<void>;
   /** What a virus check of the file answers from now on. */
   setVirusFlag(fileId: string, flag: number): Promise<void>;
   /** How the server makes a page of the file from now on, or why it doesn't. */
@@ -192,6 +194,7 @@ export const controlNames: Readonly<Record<keyof Control, true>> = {
   addTemplate: true,
   askForFile: true,
   addMessage: true,
+  announce: true,
   setVirusFlag: true,
   changePreview: true,
   growFiles: true,

@@ -2,10 +2,12 @@ import { readFile } from "node:fs/promises";
 import { Vldiskfilecomm_EntryType as EntryType } from "@/common/wire/files";
 import { Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/spaces";
 import { makeBoardControl } from "./boards/makeBoardControl";
+import { tellOfAnnouncement, writeAnnouncement } from "./company/announcements";
 import type { Member } from "./company/company";
 import { uinOf } from "./company/directory";
 import { memberFacts } from "./company/directoryChanges";
 import { writeMessage, type NewMessage } from "./company/messages";
+import { announcementText } from "./company/growAnnouncements";
 import { growMany } from "./company/growEntries";
 import { storeIdOf } from "./company/entryFacts";
 import { Random } from "./company/random";
@@ -124,6 +126,11 @@ export function makeControl(world: World, halyx: Halyx, qrCodes: QrCodeServer, u
     addTemplate: async (by, docId, name) => world.templates.keep(world, memberOf(by), name, docId),
     askForFile: async (by, fileId) => access.apply(memberOf(by), fileId),
     addMessage: async (vid, message) => String(writeMessage(company, memberOf(vid), message as NewMessage)),
+    announce: async (by, spaceId, content) => {
+      const space = company.spaceFor(memberOf(by), spaceId);
+      writeAnnouncement(space, memberOf(by), content.startsWith("{") ? content : announcementText(content));
+      tellOfAnnouncement(company, space, memberOf(by));
+    },
     setVirusFlag: async (fileId, flag) => {
       const entry = company.entry(fileId);
       if (!entry) throw new Error(`no file ${fileId}`);

@@ -8,6 +8,7 @@ import { AccessChanges } from "./company/accessChanges";
 import type { Company, Member } from "./company/company";
 import { DirectoryChanges } from "./company/directoryChanges";
 import { FileChanges } from "./company/fileChanges";
+import { growAnnouncements } from "./company/growAnnouncements";
 import { growCompany, growSecondCompany } from "./company/growCompany";
 import { growMessages } from "./company/growMessages";
 import { followNews } from "./company/news";
@@ -115,6 +116,7 @@ export function growMemory(seed: string): Memory {
   const second = growSecondCompany(seed, first.members[2] as Member);
   const companies = [first, second].map(partsOf);
   growMessages(first, (companies[0] as CompanyParts).access);
+  growAnnouncements(first);
   return { companies, ...newServers() };
 }
 
