@@ -19,6 +19,7 @@ export async function* measureBoards(): AsyncGenerator<Figure> {
   try {
     const [long, other] = await growBoard(nimbra);
     const page = await pageNamed(nimbra.browser, "blackboard.html");
+    await page.getByRole("button", { name: "开始使用" }).click();
     await page.locator(posts).first().waitFor();
     const plain = await bare.newPage({ viewport: await page.evaluate("({ width: innerWidth, height: innerHeight })") });
     yield* measureOpening(page, plain, long, other);
