@@ -5,6 +5,7 @@ import { createBoardLists } from "@/renderer/pages/blackboard/boardLists";
 import { createBoardStore, type BoardStore } from "@/renderer/pages/blackboard/boardStore";
 import type { BoardEvents, TaskBusEvents } from "@/renderer/pages/blackboard/boardEvents";
 import { createHostUtils, type HostUtils } from "@/renderer/pages/blackboard/hostUtils";
+import { createLatestPosts } from "@/renderer/pages/blackboard/latestPosts";
 import { NoticeCenter } from "@/renderer/pages/blackboard/notices/noticeCenter";
 import { createPeople } from "@/renderer/pages/blackboard/people";
 import { createUnreadCounts } from "@/renderer/pages/blackboard/unreadCounts";
@@ -51,6 +52,7 @@ export function createBoardWindow({ Api, AppIPC }: Pick<Platform, "Api" | "AppIP
 function createActions(store: BoardStore, $bus: Events<BoardEvents>, Api: Platform["Api"]) {
   return {
     ...createBoardLists(store, Api),
+    ...createLatestPosts(Api),
     ...createPeople(store, Api),
     ...createUnreadCounts(store, Api),
     /** The member's own switches: those of each board, and the experimental ones. */

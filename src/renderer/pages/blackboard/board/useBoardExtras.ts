@@ -5,7 +5,7 @@ import { usePlatform } from "@/renderer/platform/platform";
 /** What the posts and the editor of a board need beside it: its bots, and the addresses that these can tell more of. */
 export function useBoardExtras(boardId: () => string): void {
   const { Api } = usePlatform();
-  const { store, $bus } = useBoardWindow();
+  const { store, $bus, actions } = useBoardWindow();
 
   async function loadBots(blackid: string): Promise<void> {
     const bots = await Api.getWebHookBuildInFunctionList({ blackboard_id: blackid });
@@ -16,10 +16,12 @@ export function useBoardExtras(boardId: () => string): void {
     const known = store.state.blackboard.blackboardParseUrlMap;
     if (addresses) store.commit("setBlackboardParseUrlMap", { ...known, [blackid]: addresses.list });
   }
-  function load(): void {
+  async function load(): Promise<void> {
     const id = boardId();
-    if (id && id !== "0") void Promise.allSettled([loadBots(id), loadAddresses(id)]); // logged by the client
+    if (!id || id === "0") return;
+    await actions.afterLatestPosts();
+    if (id === boardId()) void Promise.allSettled([loadBots(id), loadAddresses(id)]); // logged by the client
   }
-  watch(boardId, load, { immediate: true });
-  $bus.on("blackboard_status_online", load);
+  watch(boardId, () => void load(), { immediate: true });
+  $bus.on("blackboard_status_online", () => void load());
 }

@@ -6,6 +6,7 @@ import { useMessages } from "@/renderer/components/overlay/overlays";
 import { useI18n } from "@/renderer/i18n/i18n";
 import { ApiRetryWrapper } from "@/renderer/pages/blackboard/ApiRetryWrapper";
 import { useBoardWindow } from "@/renderer/pages/blackboard/boardWindow";
+import { postPageSize } from "@/renderer/pages/blackboard/latestPosts";
 import { PagedPosts, type PageRequest } from "@/renderer/pages/blackboard/list/PagedPosts";
 import { newPostAnchor, type Anchor } from "@/renderer/pages/blackboard/list/unreadAnchors";
 import type { usePostScroll } from "@/renderer/pages/blackboard/list/usePostScroll";
@@ -18,7 +19,6 @@ import { usePlatform } from "@/renderer/platform/platform";
 type Notice = Omit<BlackboardNotice, "type">;
 type Scroll = ReturnType<typeof usePostScroll>;
 
-const pageSize = 20;
 const logger = new Logger("renderer/pages/blackboard/usePostList");
 
 /** The posts of one board, by pages. The list lives as long as the board is on view. */
@@ -27,7 +27,9 @@ export function usePagedPosts(blackid: string): PagedPosts {
   const { store, $bus, actions } = useBoardWindow();
   return new PagedPosts(async (request: PageRequest) => {
     try {
-      const page = await ApiRetryWrapper(Api.getBlackboardPostList, { blackid, limit: pageSize, version: 1, ...request });
+      const page = await (request.lastid === "0"
+        ? actions.getLatestPosts(blackid)
+        : ApiRetryWrapper(Api.getBlackboardPostList, { blackid, limit: postPageSize, version: 1, ...request }));
       if (!page) return undefined;
       $bus.emit("catchBlackboardPostListError", false);
       if (page.merge_interval !== undefined) store.commit("setMergePostTime", page.merge_interval);
@@ -118,6 +120,7 @@ export function usePostList(info: () => BlackboardInfo, pages: PagedPosts, scrol
       if ((error as { readonly code?: number }).code === BoardResult.notReadable) void router.replace(boardRoute());
       else isFailed.value = true;
     }
+    await actions.afterLatestPosts();
     await Promise.allSettled([updateBlackboard(), readTags()]); // logged by the client
   }
 
