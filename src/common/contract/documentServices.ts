@@ -202,11 +202,14 @@ type StoreCalls = {
 
 type StoreMethod = keyof StoreCalls;
 
+/** The texts of documents are no matter for logs. */
+const written = { ...change, secret: [0] } as const;
+
 /** What online documents keep on this machine, by key: also what a member has typed and the server has not got yet. */
 export const LettrioLevelDB = {
-  handle: new Call<(request: { readonly method: StoreMethod; readonly params: readonly unknown[] }) => Promise<unknown>>(change),
+  handle: new Call<(request: { readonly method: StoreMethod; readonly params: readonly unknown[] }) => Promise<unknown>>(written),
   get: new Call<StoreCalls["get"]>(),
   getAll: new Call<StoreCalls["getAll"]>(),
-  set: new Call<StoreCalls["set"]>(change),
-  deleteAndWrite: new Call<StoreCalls["deleteAndWrite"]>(change),
+  set: new Call<StoreCalls["set"]>(written),
+  deleteAndWrite: new Call<StoreCalls["deleteAndWrite"]>({ ...change, secret: [0, 1] }),
 };
