@@ -34,7 +34,9 @@ async function keepAndPin({ browser, control, mainWindow }: Nimbra, document: Pa
   await home.locator(".lettrio_pins li", { hasText: name }).waitFor();
 }
 
-test("a document goes from its writer to a colleague, and loses no word when server and program are gone", async (context) => {
+// Three starts of the program, one after the other.
+const longTest = { timeout: 240_000 };
+test("a document goes from its writer to a colleague, and loses no word when all else is gone", longTest, async (context) => {
   const colleague = await startForTest(context); // the servers live on with it
   const { control } = colleague;
   const profile = await newProfile();
@@ -83,8 +85,9 @@ test("a document goes from its writer to a colleague, and loses no word when ser
   const again = await startForTest(context, { profile, join: colleague.profile });
   const found = await openFromDrive(again, "计划");
   await expect.poll(() => found.textContent()).toMatch(/^#一二会议纪要/);
+  await found.page().keyboard.type("三");
   await control.behave();
-  await expect.poll(() => control.documentText(docId)).toMatch(/^#一二会议纪要/);
+  await expect.poll(() => control.documentText(docId)).toMatch(/^三#一二会议纪要/);
 
   const [file] = await control.filesOf(vid, spaceId);
   await control.removeFile(vid, file?.id ?? "");

@@ -31,6 +31,11 @@ shown.settings = { key: docId, mainKey: isSheet ? docId : "", authorVid: "", fil
 shown.headerbar = { updatePerm: (permission) => tell("permission", describePermission(permission)) };
 shown.ScrivoAPI = { updatePremt: (id, permission) => id === docId && shown.headerbar.updatePerm(permission) };
 
+/** Who has opened it needs no click first. */
+function beginToType(): void {
+  if (!isSheet && document.activeElement === document.body) elementOf("content-container").focus();
+}
+
 async function open(): Promise<void> {
   const view = isSheet ? openGrid() : openPages();
   const { settings } = shown;
@@ -55,10 +60,12 @@ async function open(): Promise<void> {
     const needs = { vid: () => settings.vid, tell: (state: keyof typeof states) => tell("state", states[state]) };
     const started = new Editing(query, view, text, needs);
     performance.mark("text");
-    if (!isSheet) elementOf("content-container").focus(); // who has opened it begins to type
+    beginToType();
+    addEventListener("focus", beginToType); // the window may lead here after the text stands
     return started;
   };
 
+  view.allowEditing(false); // until somebody knows better: whoever types keeps the caret only while it stays as it is
   const kept = await readKept(docId).catch(() => undefined);
   if (kept?.text) {
     settings.vid = kept.vid;
@@ -92,8 +99,6 @@ async function open(): Promise<void> {
     tell("state", refusals[error.ret] ?? error.message);
   };
 
-  view.allowEditing(false);
-  if (kept?.text) view.allowEditing(kept.text.mayEdit);
   document.body.addEventListener("input", () => void editing?.save());
   const tellNetwork = (isOnline: unknown): void => tell("network", isOnline === false ? "离线" : "");
   void bridge?.getNativeNetworkOnline?.().then(tellNetwork);
