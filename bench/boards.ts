@@ -1,7 +1,8 @@
 import { rm } from "node:fs/promises";
 import { setTimeout as sleep } from "node:timers/promises";
 import { chromium, type Page } from "playwright-core";
-import { newProfile, pageNamed, startNimbra, type Nimbra } from "../tests/nimbra";
+import { openBoard } from "../tests/boardsOnView";
+import { newProfile, startNimbra, type Nimbra } from "../tests/nimbra";
 import { median, type Figure } from "./figure";
 
 const rounds = 11;
@@ -18,9 +19,7 @@ export async function* measureBoards(): AsyncGenerator<Figure> {
   const bare = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
   try {
     const [long, other] = await growBoard(nimbra);
-    const page = await pageNamed(nimbra.browser, "blackboard.html");
-    await page.getByRole("button", { name: "开始使用" }).click();
-    await page.locator(posts).first().waitFor();
+    const page = await openBoard(nimbra, other.id);
     const plain = await bare.newPage({ viewport: await page.evaluate("({ width: innerWidth, height: innerHeight })") });
     yield* measureOpening(page, plain, long, other);
     yield* measureWheel(page, long);
@@ -38,8 +37,6 @@ async function growBoard({ control }: Nimbra): Promise<readonly [Board, Board]> 
   const [long, other] = await control.boardsOf(vid);
   if (!long || !other) throw new Error("the sample has two boards at the least");
   await control.growPosts(long.id, postCount);
-  const schema = `chalkra://public.action/locationblackboard?type=1&blackboardId=${other.id}`;
-  await control.sendFromHalyx("halyx_locationBlackboard", { data: { schema } });
   return [long, other];
 }
 

@@ -16,7 +16,7 @@ import { guardAutoRun } from "@/main/start/guardAutoRun";
 import { startUpdates } from "@/main/updates/startUpdates";
 import { reportLaunchTimes } from "@/main/start/reportLaunchTimes";
 import { listenToHalyx } from "@/main/faces/halyxMessages";
-import { addChalkraFace, hasBoards } from "@/main/faces/chalkra/addChalkraFace";
+import { addChalkraFace } from "@/main/faces/chalkra/addChalkraFace";
 import { addLettrioFace } from "@/main/faces/lettrio/addLettrioFace";
 import { addDriveFace } from "@/main/faces/nimbra/addDriveFace";
 import { createShellModules, listenToPages, publishToPages } from "@/main/pageRoads";
@@ -72,7 +72,7 @@ export async function startApplication(host: ShellHost): Promise<void> {
   await openFirstWindow(shell);
   desktop.app.registerScheme("nimbra");
   if (!shell.store.state.config.openDocWithExternal) desktop.app.registerScheme("lettrio");
-  if (hasBoards(shell)) desktop.app.registerScheme("chalkra");
+  desktop.app.registerScheme("chalkra");
   const itemname = `open_halyx_application_click_${platformBranch()}`;
   shell.invoke("ReportManager.ossNoAuth", { itemname }, { biz: "desktop" }).catch(() => {}); // logged by the client
 }

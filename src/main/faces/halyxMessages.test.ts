@@ -28,7 +28,7 @@ test("nobody's session is told while nobody is signed in", async () => {
 
 test("Halyx brings the drive to the screen and hears of it; of a face that this build lacks it hears nothing", async () => {
   const shell = await open({ isHidden: true });
-  shell.halyx.say("halyx_openmain", { data: { target: "blackboard" } });
+  shell.halyx.say("halyx_openmain", { data: { target: "calendar" } });
   await shell.desktop.settled();
   expect([shell.window.isVisible(), shell.received("halyx_openmain")]).toEqual([false, []]);
   shell.halyx.say("halyx_openmain", { data: { target: "nimbra" } });

@@ -5,7 +5,6 @@ import { Logger } from "@/common/logsink";
 import { parseSchemeUrl, type SchemeUrl } from "@/common/schemeUrl";
 import type { LinkRecord } from "@/main/halyx/HalyxSocket";
 import { broadcast } from "@/main/windows/broadcast";
-import { hasBoards } from "@/main/faces/chalkra/addChalkraFace";
 import { openSpace } from "@/main/faces/nimbra/openSpace";
 import type { Shell } from "@/main/shell/index";
 
@@ -113,7 +112,7 @@ async function openMain(shell: Shell, { target = "", ...fields }: Partial<OpenMa
   const { dispatcher, driveWindows, endHiddenStart, halyx, launchWatcher, store } = shell;
   const answer = () => halyx.winEventPromise("halyx_openmain", { msg: "ok", target, is_encrypted: 0 }, { needCallback: false });
   const isForDocuments = target === "lettrio" && !store.state.config.openDocWithExternal;
-  const isForBoards = target === "blackboard" && hasBoards(shell);
+  const isForBoards = target === "blackboard";
   if (target !== "nimbra" && !isForDocuments && !isForBoards) throw new Error(`this build has no "${target}"`);
   endHiddenStart();
   if (isForDocuments) {

@@ -8,9 +8,6 @@ import { startBoardNotices } from "@/main/faces/chalkra/startBoardNotices";
 import type { ShellModuleTable } from "@/main/lib/ShellModule";
 import type { Shell } from "@/main/shell/index";
 
-/** Until their pages are whole, boards open for developers alone. */
-export const hasBoards = ({ debug }: Pick<Shell, "debug">): boolean => debug.isOpen();
-
 /** Gives boards their windows and commands. Answers what pages may call of them by name. */
 export function addChalkraFace(shell: Shell) {
   const log = new Logger("addChalkraFace");
@@ -31,7 +28,6 @@ export function addChalkraFace(shell: Shell) {
 function followBoardCommands(shell: Shell, commands: ChalkraSchemaProtocolController): void {
   const isBoardLink = ({ protocol }: SchemeUrl): boolean => protocol === "chalkra:";
   shell.dispatcher.register(({ action, data }) => {
-    if (!hasBoards(shell)) return;
     switch (action) {
       case DispatcherType.MAIN_RUNNINGSCHEMAE:
       case DispatcherType.MAIN_LAUNCHSCHEMA:

@@ -1,0 +1,59 @@
+import { expect, test } from "vitest";
+import { openBoard, postsOf as posts } from "./boardsOnView";
+import { leftProcesses, newProfile, startForTest } from "./nimbra";
+
+test("whoever reads older posts stays there, and misses nothing when the connection was dead or the program has ended", async (context) => {
+  const profile = await newProfile();
+  const nimbra = await startForTest(context, { profile });
+  const { control } = nimbra;
+  const { vid } = await control.halyx();
+  const [, board] = await control.boardsOf(vid);
+  const { id: boardId } = board!;
+  const colleague = (await control.members()).find((member) => member.vid !== vid)!.vid;
+  await control.growPosts(boardId, 100);
+  const page = await openBoard(nimbra, boardId);
+  await posts(page).last().waitFor();
+
+  await posts(page).last().hover();
+  for (let turn = 0; turn < 10; turn += 1) {
+    await page.mouse.wheel(0, -300);
+    await page.waitForTimeout(50);
+  }
+  const placeOfFirst = () =>
+    page.evaluate(() => {
+      const { document } = globalThis as any;
+      const top = document.querySelector("#post_list").getBoundingClientRect().top;
+      const all = [...document.querySelectorAll("#post_list .blackboard_post")];
+      const first = all.find((post) => post.getBoundingClientRect().top >= top);
+      return [first.dataset.floor, Math.round(first.getBoundingClientRect().top)];
+    });
+  await page.waitForTimeout(500); // the wheel's last turn runs out
+  const place = await placeOfFirst();
+  await control.writePost(colleague, boardId, "第一条");
+  await page.getByRole("button", { name: "回到最新位置" }).waitFor();
+  expect(await placeOfFirst()).toEqual(place);
+
+  await control.breakBoardNotices("silence");
+  await control.writePost(colleague, boardId, "没人听见");
+  await control.breakBoardNotices("cut");
+  await page.waitForTimeout(2_000);
+  expect(await placeOfFirst()).toEqual(place);
+  await page.getByRole("button", { name: "回到最新位置" }).click();
+  await posts(page).getByText("没人听见").waitFor();
+
+  await control.breakBoardNotices("silence");
+  const editor = page.locator("[contenteditable=true]").first();
+  await editor.pressSequentially("自己的");
+  await editor.press("Enter");
+  await posts(page).getByText("自己的", { exact: true }).waitFor(); // without an echo
+  await control.writePost(colleague, boardId, "断线之后");
+  await posts(page).getByText("断线之后").waitFor({ timeout: 30_000 });
+  expect(await posts(page).getByText("自己的", { exact: true }).count()).toBe(1);
+
+  await editor.pressSequentially("还没发出去");
+  await page.waitForTimeout(2_000);
+  nimbra.shell.kill("SIGKILL");
+  await leftProcesses(profile);
+  const again = await openBoard(await startForTest(context, { profile }), boardId);
+  await expect.poll(() => again.locator("[contenteditable=true]").first().textContent()).toBe("还没发出去");
+});
