@@ -17,7 +17,7 @@ export type FileFieldInfo = {
   readonly fileUrl: string;
 };
 
-type DriveFile = Pick<UIFileItem, "id" | "name" | "type" | "topId"> &
+export type DriveFile = Pick<UIFileItem, "id" | "name" | "type" | "topId"> &
   Partial<Pick<UIFileItem, "parentId" | "doc_id" | "doc_url">>;
 
 /** `shareUrl` leads those to it who are not in its space. */

@@ -1,6 +1,6 @@
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { useDialogs } from "@/renderer/components/overlay/overlays";
-import { fileFieldInfoOf, type FileFieldInfo, type FileKind } from "@/renderer/editor/fileFieldInfo";
+import { fileFieldInfoOf, type DriveFile, type FileFieldInfo, type FileKind } from "@/renderer/editor/fileFieldInfo";
 import type { FileSources } from "@/renderer/editor/useFileEntries";
 import SaveFileToNimbraDialog from "@/renderer/files/picker/SaveFileToNimbraDialog.vue";
 import { isDocType, isFileType } from "@/renderer/items/entryTypes";
@@ -13,7 +13,7 @@ const isOfKind: Readonly<Record<FileKind, (type: number) => boolean>> = { Nimbra
 /** Describes files of the drive for a text, in their order. */
 export function useFileFieldInfos() {
   const { Api } = usePlatform();
-  return async (files: readonly UIFileItem[]): Promise<readonly FileFieldInfo[]> => {
+  return async (files: readonly DriveFile[]): Promise<readonly FileFieldInfo[]> => {
     if (files.length === 0) return [];
     // Whoever is not in their space opens them by these. A member who may not share them can still name them.
     const found = await Api.getShareUrlsByFileIds({ fileIds: files.map(({ id }) => id) }).catch(() => undefined);

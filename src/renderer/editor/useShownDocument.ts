@@ -3,6 +3,7 @@ import type { Node } from "@tiptap/pm/model";
 import { shallowRef, watch } from "vue";
 import { readRecord } from "@/renderer/editor/documentRecord";
 import { emptyRecord, isSameDocument, type DocumentRecord } from "@/renderer/editor/storedDocument";
+import type { FileFieldInfo } from "@/renderer/editor/fileFieldInfo";
 import { openDocument } from "@/renderer/editor/shared/openDocument";
 import { useKeptDocument } from "@/renderer/editor/useKeptDocument";
 import { WrittenDocument } from "@/renderer/editor/WrittenDocument";
@@ -19,6 +20,10 @@ export type DocumentSource = {
    * it is opened the next time: as a `change`, like any other.
    */
   readonly keptAs?: string;
+  /** Begun for the member: it stands there as if they had written it, unless something of theirs is kept. */
+  readonly draft?: Partial<DocumentRecord>;
+  /** Stand at the end, likewise. */
+  readonly attached?: readonly FileFieldInfo[];
   /**
    * In a text that is only read, saves it with the box that was ticked. When that fails, the box goes back; without it, none can
    * be ticked.
@@ -44,6 +49,7 @@ export function useShownDocument(
     if (!shown) return;
     opened = { record, document: readRecord(shown.schema, record) };
     openDocument(shown, (written === record ? opened.document : readRecord(shown.schema, written)).toJSON());
+    shown.view.dispatch(shown.state.tr); // the toolbar follows transactions alone
   }
   function describe(): WrittenDocument | undefined {
     const { state } = editor() ?? {};
@@ -63,15 +69,32 @@ export function useShownDocument(
     const found = await kept.read().catch((error: unknown) => logger.error("kept texts can't be read", error));
     if (source.keptAs !== keptAs || opened?.record !== record) return; // another one is on view
     isReady.value = true;
-    if (!found || isSameDocument(found.written, record)) return;
-    show(found.base, found.written);
-    isRestored.value = true;
-    tell();
+    const { draft, attached = [] } = source;
+    if (found && !isSameDocument(found.written, record)) {
+      show(found.base, found.written);
+      isRestored.value = true;
+      tell();
+    } else if (draft) {
+      show(record, draft);
+      hearUpdate();
+    }
+    const fields = attached.map((attrs) => ({ type: "fileField", attrs }));
+    const shown = editor();
+    if (fields.length > 0) shown?.commands.insertContentAt(shown.state.doc.content.size, { type: "paragraph", content: fields });
   }
   watch([() => source.record, () => source.keptAs], ([record = emptyRecord]) => {
     const isOnView = !source.isEditable && opened && isSameDocument(record, opened.record);
     if (!isOnView) void open();
   });
+
+  /** Somebody has written something. */
+  function hearUpdate(): void {
+    if (!source.isEditable) return;
+    const written = describe();
+    if (!written) return;
+    onChange(written);
+    kept.keep(() => ({ written: written.record, base: written.base }));
+  }
 
   function forget(): void {
     kept.forget();
@@ -108,14 +131,7 @@ export function useShownDocument(
     isRestored,
     open,
     tick,
-    /** Somebody has written something. */
-    hearUpdate(): void {
-      if (!source.isEditable) return;
-      const written = describe();
-      if (!written) return;
-      onChange(written);
-      kept.keep(() => ({ written: written.record, base: written.base }));
-    },
+    hearUpdate,
     /** It is saved. */
     forget,
     giveUp(): void {

@@ -1,3 +1,4 @@
+import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { fieldMutations } from "@/common/store/fieldMutations";
 import { defineModule } from "@/common/store/Store";
 
@@ -17,6 +18,9 @@ export type AnnounceContext = {
   readonly initData: false;
   readonly isFromLeftBar?: boolean;
   readonly from?: string;
+  /** `fileInfo` is put at the end of the text. */
+  readonly addFile?: boolean;
+  readonly fileInfo?: ReadonlyArray<Pick<UIFileItem, "id" | "name" | "topId" | "type">>;
 };
 
 type AnnounceState = {

@@ -7,7 +7,13 @@ import { rightMenuOf } from "@/renderer/pages/index/leftBar/spaceMenus";
 import { mine, openMainWindow, serviceWith, space } from "@/renderer/pages/index/mainWindow.fixture";
 import { formatSpace } from "@/renderer/items/formatSpace";
 
-const all = [codes.kOperation_SpaceTop, codes.kOperation_SpaceRename, codes.kOperation_SpaceExit, codes.kOperation_SpaceDelete];
+const all = [
+  codes.kOperation_SpaceTop,
+  codes.kOperation_SpaceObjAnnouncement,
+  codes.kOperation_SpaceRename,
+  codes.kOperation_SpaceExit,
+  codes.kOperation_SpaceDelete,
+];
 const withRole = (id: string, place: Partial<SpaceInfo> = {}): SpaceInfo =>
   space(id, { role_info: { role: { type: 1, auth: 2 }, allow_operations: all }, ...place });
 
@@ -73,4 +79,12 @@ test("a space that the member was taken out of leaves the list like one that the
   confirm?.click();
   await vi.dynamicImportSettled();
   await expect.poll(() => names().includes("空间 b")).toBe(false);
+});
+
+test("the announcement of the space that was clicked is written, whichever is on view", async () => {
+  const { choose, store, bridge } = await openMenu(() => undefined);
+  store.commit("updateGlobalConfig", { canUseWhiteBoard: true });
+  await choose("空间 b", "空间公告");
+  expect(store.state.announce.dataTransportToAnnounce).toMatchObject({ curSpaceId: "b", isFromLeftBar: true });
+  expect(JSON.stringify(bridge.sent)).toContain("whiteBoard.html");
 });

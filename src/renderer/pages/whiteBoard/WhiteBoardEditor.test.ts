@@ -1,0 +1,133 @@
+import { flushPromises } from "@vue/test-utils";
+import { beforeEach, expect, test, vi } from "vitest";
+import { defineComponent, h } from "vue";
+import type { WrittenDocument } from "@/renderer/editor/WrittenDocument";
+import WhiteBoardEditor from "@/renderer/pages/whiteBoard/WhiteBoardEditor.vue";
+import { openTestPage } from "@/renderer/testPage.fixture";
+
+type Props = Readonly<Record<string, unknown>>;
+const editor = vi.hoisted(() => ({ props: {} as Props, write: (_written: object): void => {}, forget: vi.fn<() => void>() }));
+vi.mock("@/renderer/editor/DocEditor.vue", () => ({
+  default: defineComponent({
+    inheritAttrs: false,
+    emits: ["change"],
+    setup(_props, { attrs, emit, expose, slots }) {
+      editor.write = (written) => emit("change", written);
+      expose({ forget: editor.forget });
+      return () => {
+        editor.props = attrs;
+        return h("div", slots["beside"]?.());
+      };
+    },
+  }),
+}));
+beforeEach(() => editor.forget.mockClear());
+
+const record = { text: "旧", attribs: "", numToAttrib: [] };
+const mention = (vid: string, text: string) => ({ vid, name: vid, text });
+const written = {
+  isChanged: true,
+  uploads: 0,
+  base: record,
+  record: { ...record, text: "新" },
+  summary: "新",
+  mentions: [mention("7", "一"), mention("9", "二"), mention("7", "三")],
+} as unknown as WrittenDocument;
+
+const contextOf = (curSpaceId: string) => ({ curSpaceId, isFromLeftBar: true, oss_msg: { space_name: "试产" } });
+
+async function openWindow(answer: (method: string, of: Props) => unknown = () => undefined) {
+  const asked: Array<readonly [name: string, of: Props]> = [];
+  const page = await openTestPage(WhiteBoardEditor, {
+    shell: {
+      globals: {
+        getStatesyncStore: () =>
+          JSON.stringify({ state: { announce: { dataTransportToAnnounce: { ...contextOf("a"), announceChangeFlag: 1 } } } }),
+      },
+    },
+    service(method, [of]) {
+      const [service, name = ""] = method.split(".");
+      if (service !== "WhiteBoardManager") return undefined;
+      asked.push([name, of as Props]);
+      const own = answer(name, of as Props);
+      if (own !== undefined) return own;
+      return name === "getwhiteboard" ? { content: JSON.stringify(record), vid: "7", time: 1 } : { vids: ["7"] };
+    },
+  });
+  await flushPromises();
+  const click = async (name: string): Promise<void> => {
+    [...document.querySelectorAll("button")].find((button) => button.textContent?.trim() === name)?.click();
+    await flushPromises();
+  };
+  const isClosed = (): boolean => page.bridge.sent.some(([channel]) => channel === "CommonWindowController.invoke");
+  return {
+    ...page,
+    asked,
+    click,
+    isClosed,
+    pushes: () => asked.filter(([name]) => name === "pushwhiteboard").map(([, of]) => of),
+  };
+}
+
+test("after a failed load nothing can be written or published over the real text", async () => {
+  let isDown = true;
+  const { click, root } = await openWindow((name) => {
+    if (name === "getwhiteboard" && isDown) throw -1;
+  });
+  expect(editor.props["is-editable"]).toBe(false);
+  expect(root.textContent).toContain("重试");
+  isDown = false;
+  await click("重试");
+  expect(editor.props).toMatchObject({ "is-editable": true, record });
+});
+
+test("what the opener has begun stands there once", async () => {
+  const draft = { ...record, text: "开头" };
+  localStorage.setItem("WHITEBOARD_CONTENT_ONCE", JSON.stringify(draft));
+  await openWindow();
+  expect(editor.props).toMatchObject({ record, draft });
+  expect(localStorage.getItem("WHITEBOARD_CONTENT_ONCE")).toBeNull();
+});
+
+test("each who is named is told once, the others when all are to know, and then the window closes", async () => {
+  const { click, asked, pushes, isClosed, bridge } = await openWindow();
+  editor.write(written);
+  await flushPromises();
+  await click("通知所有人");
+  await click("发布");
+  expect(pushes()).toMatchObject([
+    { space_id: "a", push_vids: ["7"], content: "一", subtitle: "在空间【试产】的公告中 @ 我" },
+    { push_vids: ["9"], content: "二" },
+    { push_all: true, no_push_vids: ["7", "9"], content: "新" },
+  ]);
+  expect(asked.at(-1)?.[0]).toBe("notifywhiteboard");
+  expect(editor.forget).toHaveBeenCalledOnce();
+  expect(isClosed()).toBe(true);
+  expect(JSON.stringify(bridge.sent)).toContain("getMainWindow");
+});
+
+test("a refused announcement stays as it is written, and nobody is told", async () => {
+  const { click, pushes, isClosed } = await openWindow((name) => {
+    if (name === "setwhiteboard") throw -28010;
+  });
+  editor.write(written);
+  await flushPromises();
+  await click("发布");
+  expect([pushes(), isClosed(), editor.forget.mock.calls]).toEqual([[], false, []]);
+});
+
+test("who asks for another space while one is being published gets that one, in the same window", async () => {
+  let answer = (): void => {};
+  const { click, store, isClosed } = await openWindow((name) =>
+    name === "notifywhiteboard" ? new Promise<void>((resolve) => (answer = resolve)) : undefined,
+  );
+  editor.write(written);
+  await flushPromises();
+  await click("发布");
+  store.commit("updateDataTransportToAnnounce", contextOf("b") as never);
+  await flushPromises();
+  expect(editor.props["space-id"]).toBe("a");
+  answer();
+  await vi.waitFor(() => expect(editor.props["space-id"]).toBe("b"));
+  expect(isClosed()).toBe(false);
+});
