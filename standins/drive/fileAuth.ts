@@ -1,8 +1,8 @@
 import { parse, parseNumberAndBigInt } from "lossless-json";
 import { Vorlix_FileAuthFunc as Func } from "@/common/wire/fileServices";
-import { OperationCodes as codes, RoleCodes, Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/spaces";
+import { OperationCodes as codes, RoleCodes, SpaceType, Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/spaces";
 import { accessOf } from "../company/accessChanges";
-import { Refusal } from "../company/company";
+import { Refusal, type Company } from "../company/company";
 import { operationsOf, type Grant } from "../company/rights";
 import { Space, type Access, type Entry, type LinkSettings } from "../company/space";
 import { findDocument } from "../documents/findDocument";
@@ -62,17 +62,18 @@ export function fileAuthEndpoints(world: World): Endpoints {
         },
         [Func.kGetFileAuthSetting]: () => {
           const { space } = entry();
+          const home = homeOf(company, entry());
           return {
             auth: company.rightOn(entry(), member),
             from_share_space: company.rightIn(space, member) === AuthType.kNoAuth,
             share_auth: describeAccess(world, entry()),
             role_info: describeRole(world, member, entry()),
             space_info: {
-              space_id: space.id,
-              name: space.name,
-              type: space.type,
+              space_id: home.id,
+              name: home.name,
+              type: home.type,
               create_corp_id: company.id,
-              auth_list: describeMembers(company, space),
+              auth_list: describeMembers(company, home),
             },
           };
         },
@@ -91,6 +92,13 @@ export function fileAuthEndpoints(world: World): Endpoints {
       });
     }),
   };
+}
+
+/** A document that lies in lists alone belongs where its creator keeps their own. */
+function homeOf(company: Company, { space, facts }: Entry): Space {
+  const isList = space.type === SpaceType.spaceDocCreate || space.type === SpaceType.spaceDocOpen;
+  const creator = isList && company.members.find(({ vid }) => vid === facts.creator);
+  return creator ? company.ownSpace(creator, SpaceType.spaceSelf) : space;
 }
 
 const describeExtra = ({ id, right, by }: Grant) => ({ id, auth: right, from_vid: by });
