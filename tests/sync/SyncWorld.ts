@@ -22,6 +22,7 @@ import {
 } from "node:fs";
 import { basename, dirname, join, relative } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
+import { findSpelled } from "@/node/service/disk/findSpelled.mjs";
 import { identityOf } from "@/node/service/disk/Stats";
 import { limitFileSize } from "@/common/node/fullDisk.fixture";
 import { startStandins, type Standins } from "../../standins";
@@ -52,6 +53,8 @@ type Client = {
   clockMs: number;
   /** Whether its disk tells them. */
   readonly hasBirthTimes: boolean;
+  /** Its disk takes names for the same that differ in letter case alone. */
+  readonly foldsNames: boolean;
   /** The file that a program keeps open. */
   held?: number;
   /** By their identities: files that look as they were, though somebody has saved them. */
@@ -94,26 +97,30 @@ export class SyncWorld {
     private readonly entry: string,
   ) {}
 
-  /** Without times of birth the second client's disk gives the number of a deleted file to the next new one. `entry` is the program whose processes serve members. Both clients can be machines of the same one. */
-  static async open(folder: string, entry: string, { areOneMember = false, haveBirthTimes = true } = {}): Promise<SyncWorld> {
+  /** The second client's disk may be another one. Without times of birth it gives the number of a deleted file to the next new one. `entry` is the program whose processes serve members. Both clients can be machines of the same one. */
+  static async open(
+    folder: string,
+    entry: string,
+    { areOneMember = false, haveBirthTimes = true, foldsNames = false } = {},
+  ): Promise<SyncWorld> {
     const standins = await startStandins({ profile: join(folder, "0") });
     const openClient = async (who: Who): Promise<Client> => {
       const profile = join(folder, String(who));
       mkdirSync(profile, { recursive: true });
       const seat = who === 0 || areOneMember ? standins : await standins.join(profile);
       const log: string[] = [];
-      const hasBirthTimes = who === 0 || haveBirthTimes;
+      const disk = { hasBirthTimes: who === 0 || haveBirthTimes, foldsNames: who === 1 && foldsNames };
       return {
         who,
         profile,
         seat,
         log,
-        process: new MemberProcess(entry, log, { hasBirthTimes }),
+        process: new MemberProcess(entry, log, disk),
         isOpen: false,
         isDiskFull: false,
         wasBroken: false,
         clockMs: 0,
-        hasBirthTimes,
+        ...disk,
         timeKept: new Set(),
       };
     };
@@ -318,7 +325,9 @@ export class SyncWorld {
     } else {
       // A folder becomes the one that the server has there: that of its old place is no longer kept.
       if (statSync(path).isDirectory() && (await this.listServed()).has(step.to)) this.removers.add(client.who);
-      this.move(client, path, this.pathOf(client, step.to), topOf(step.at) !== topOf(step.to));
+      const target = this.pathOf(client, step.to);
+      const isSpelling = target === path; // one disk takes another letter case for another name, the other only a rename
+      this.move(client, path, isSpelling ? join(dirname(path), basename(step.to)) : target, topOf(step.at) !== topOf(step.to));
     }
   }
 
@@ -595,8 +604,9 @@ export class SyncWorld {
     return after === before ? [] : [`restless: a start changes\n${before}\nto\n${after}`];
   }
 
-  private pathOf({ profile }: Client, at: string): string {
-    return join(profile, "drive", "Acme", this.spaces.get(topOf(at))!.name, at);
+  private pathOf({ profile, foldsNames }: Client, at: string): string {
+    const path = join(profile, "drive", "Acme", this.spaces.get(topOf(at))!.name, at);
+    return foldsNames ? findSpelled(path) : path;
   }
 
   /** Where they lie, by their paths below the space. */

@@ -24,6 +24,8 @@ let wholeAt = 0;
 let clockMs = 0;
 const stdout = 1;
 const longestWorkMs = 30_000;
+/** As seen from `dist`, too. */
+const foldingDisk = new URL("../../src/node/service/disk/foldingDisk.mjs", import.meta.url).href;
 const quietMs = 100;
 
 const opened = (): TestMember => {
@@ -178,9 +180,10 @@ export class MemberProcess {
   }
 
   /** `log` is what the client has told of its work. */
-  constructor(entry: string, log: string[], { hasBirthTimes = true } = {}) {
+  constructor(entry: string, log: string[], { hasBirthTimes = true, foldsNames = false } = {}) {
+    const disks = [...(hasBirthTimes ? [] : [withoutBirthTimes]), ...(foldsNames ? [foldingDisk] : [])];
     const stdio = ["ignore", "pipe", "ignore", "ipc"] as const;
-    this.child = fork(entry, ["member"], { execArgv: hasBirthTimes ? [] : ["--import", withoutBirthTimes], stdio: [...stdio] });
+    this.child = fork(entry, ["member"], { execArgv: disks.flatMap((disk) => ["--import", disk]), stdio: [...stdio] });
     createInterface(this.child.stdout!).on("line", (line) => log.push(line));
     this.child.on("message", (answer: Answer) => this.waiting.get(answer.id)?.(answer));
     this.child.once("exit", () => {

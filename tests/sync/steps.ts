@@ -56,10 +56,12 @@ const faults: readonly Fault[] = [
   { peer: "storage", misdeed: { kind: "half" } },
 ];
 
-/** The same random numbers give the same steps. */
-export function chooseSteps(random: Random): Step[] {
-  const file = (): string => random.pick(folders) + random.pick(names);
-  const folder = (): string => random.pick(folders.slice(1, -1)).slice(0, -1);
+/** The same random numbers give the same steps. `mixesCases` has some names in another letter case. */
+export function chooseSteps(random: Random, { mixesCases = false } = {}): Step[] {
+  const spell = (path: string): string =>
+    mixesCases ? path.replaceAll(/(?<=\/)./g, (letter) => (random.chance(0.3) ? letter.toUpperCase() : letter)) : path;
+  const file = (): string => spell(random.pick(folders) + random.pick(names));
+  const folder = (): string => spell(random.pick(folders.slice(1, -1)).slice(0, -1));
   const entry = (): string => (random.chance(0.7) ? file() : folder());
   const who = (): Who => random.pick([0, 1]);
   const move = (): { at: string; to: string } =>

@@ -19,6 +19,10 @@ const triesEach = 5;
 const roundsBetweenNews = 50;
 /** Members see the drive folder at work until then. */
 const longestRestMs = 30_000;
+/** Seeds for a disk that takes no account of letter case end like this, so that they can be tried again by themselves. */
+const foldingEnd = "-aA";
+
+const choose = (seed: string): readonly Step[] => chooseSteps(new Random(seed), { mixesCases: seed.endsWith(foldingEnd) });
 
 async function withWorld<Result>(
   use: (world: SyncWorld) => Promise<Result>,
@@ -60,10 +64,10 @@ async function runMany(seconds: number, seed: string): Promise<void> {
   const endsAt = Date.now() + seconds * 1000;
   let count = 0;
   let done = 0;
-  const work = async (world: SyncWorld): Promise<void> => {
+  const work = async (world: SyncWorld, seedEnd = ""): Promise<void> => {
     while (Date.now() < endsAt) {
-      const own = `${seed}-${++count}`;
-      const steps = chooseSteps(new Random(own));
+      const own = `${seed}-${++count}${seedEnd}`;
+      const steps = choose(own);
       const faults = await world.run(steps);
       if (++done % roundsBetweenNews === 0) console.log(`${done} rounds`);
       const restedAfterMs = Math.round(world.restedAfterMs);
@@ -73,23 +77,29 @@ async function runMany(seconds: number, seed: string): Promise<void> {
       await tell(world, faults);
     }
   };
-  // In one of them two members work, in the other a single one on two machines, whose disks are not alike.
-  await Promise.all([withWorld(work), withWorld(work, { areOneMember: true, haveBirthTimes: false })]);
+  // Two members work in the first, a single one on two machines in the second. Disks are alike in the first alone.
+  await Promise.all([
+    withWorld((world) => work(world)),
+    withWorld((world) => work(world), { areOneMember: true, haveBirthTimes: false }),
+    withWorld((world) => work(world, foldingEnd), { foldsNames: true }),
+  ]);
   console.log(`${done} rounds`);
 }
 
 const [first = "600", second = String(Date.now())] = process.argv.slice(2);
 if (first === "member") serveMember();
 else if (first === "shrink") {
-  const steps = await withWorld((world) => shrink(world, chooseSteps(new Random(second))));
+  const steps = await withWorld((world) => shrink(world, choose(second)), { foldsNames: second.endsWith(foldingEnd) });
   console.log(`steps '${JSON.stringify(steps)}'`);
 } else if (first === "steps") {
   const steps = JSON.parse(second) as Step[];
-  await withWorld(async (world) => {
+  const mixesCases = steps.some((step) => ["at", "to"].some((name) => /[A-Z]/.test(String(Reflect.get(step, name)))));
+  const work = async (world: SyncWorld): Promise<void> => {
     for (let tries = 0; tries < triesEach; tries++) {
       const faults = await world.run(steps);
       if (faults.length > 0) await tell(world, faults);
       else console.log("sound");
     }
-  });
+  };
+  await withWorld(work, { foldsNames: mixesCases });
 } else await runMany(Number(first), second);

@@ -3,38 +3,32 @@
 import fs from "node:fs";
 import { syncBuiltinESMExports } from "node:module";
 import { basename, dirname, join } from "node:path";
+import { findSpelled } from "./findSpelled.mjs";
 
-const { readdirSync, lstatSync } = fs;
-const isThere = (path) => lstatSync(path, { throwIfNoEntry: false }) !== undefined;
-
-/** The path under the names that were given first. */
-function find(path) {
-  if (isThere(path) || dirname(path) === path) return path;
-  const folder = find(dirname(path));
-  const wanted = basename(path).toLowerCase();
-  const names = isThere(folder) && lstatSync(folder).isDirectory() ? readdirSync(folder) : [];
-  return join(folder, names.find((name) => name.toLowerCase() === wanted) ?? basename(path));
-}
-
-const resolve = (path) => (typeof path === "string" && path.includes("/drive/") ? find(path) : path);
+const resolve = (path) => (typeof path === "string" && path.includes("/drive/") ? findSpelled(path) : path);
 
 function fold(owner, suffix) {
   for (const name of [
     "access",
+    "chmod",
     "exists",
     "lstat",
     "mkdir",
     "open",
+    "opendir",
     "readFile",
     "readdir",
+    "realpath",
     "rm",
     "rmdir",
     "stat",
+    "truncate",
     "unlink",
+    "utimes",
     "writeFile",
   ]) {
     const real = owner[name + suffix];
-    if (real) owner[name + suffix] = (path, ...more) => real.call(owner, resolve(path), ...more);
+    if (real) owner[name + suffix] = Object.assign((path, ...more) => real.call(owner, resolve(path), ...more), real);
   }
   for (const name of ["copyFile", "link", "rename"]) {
     const real = owner[name + suffix];

@@ -1,0 +1,1 @@
+export function findSpelled(path: string): string;
