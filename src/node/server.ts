@@ -21,6 +21,7 @@ import { InvokeController } from "@/node/controller/invokeController";
 import { SseController } from "@/node/controller/sseController";
 import { createInvokeShell } from "@/node/lib/invoke";
 import { launchTimes } from "@/node/lib/launchTimes";
+import { saveMemoryAtRest } from "@/node/lib/saveMemoryAtRest";
 import { guardSingleInstance } from "@/node/lib/singleInstance";
 import { readStartUp } from "@/node/lib/startUp";
 import { createServices, type LateServer } from "@/node/service";
@@ -112,6 +113,7 @@ function end(exitCode: number): void {
 }
 
 mapStacks();
+saveMemoryAtRest();
 setLogSink((line) => channel.send(MsgType.MSG_LOGSINK, line), process.pid);
 logUncaughtErrors();
 process.on("SIGTERM", () => void endInOrder());
