@@ -108,7 +108,6 @@ export function usePostList(info: () => BlackboardInfo, pages: PagedPosts, scrol
   }
 
   async function initBlackboard(): Promise<void> {
-    report("bb_ct_conv_enterboard");
     isFailed.value = false;
     const { postid = "0", replyid = "0" } = route.params as Readonly<Record<string, string>>;
     try {
@@ -121,6 +120,7 @@ export function usePostList(info: () => BlackboardInfo, pages: PagedPosts, scrol
       else isFailed.value = true;
     }
     await actions.afterLatestPosts();
+    report("bb_ct_conv_enterboard");
     await Promise.allSettled([updateBlackboard(), readTags()]); // logged by the client
   }
 
