@@ -2,7 +2,8 @@ import { useBoardWindow } from "@/renderer/pages/blackboard/boardWindow";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 
-const usualPixels = 13;
+/** What grows with the texts: titles stay above them. */
+const usualPixels = { "--nb_text": 13, "--nb_text_title": 16 };
 
 /** What the boards take from Halyx: how large its members like their texts, and with whom they have talked. */
 export function useHalyxSettings(): void {
@@ -12,7 +13,8 @@ export function useHalyxSettings(): void {
 
   async function readFontSize(): Promise<void> {
     const { type = 0 } = await AppIPC.request<{ readonly type?: number }>("halyx/getHalyxFontConfig");
-    document.documentElement.style.setProperty("--nb_text", `${usualPixels + type}px`);
+    for (const [size, pixels] of Object.entries(usualPixels))
+      document.documentElement.style.setProperty(size, `${pixels + type}px`);
   }
   async function readContacts(): Promise<void> {
     const { persons = [] } = await Api.getRecentContacts();
