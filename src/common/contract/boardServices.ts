@@ -253,7 +253,7 @@ export const WhiteBoardManager = {
     lasting,
   ),
   setwhiteboard: new Call<(change: Announced & { readonly content: string; readonly oss_msg: object }) => Promise<void>>(writing),
-  getreadrecord: new Call<(of: Announced) => Promise<{ readonly has_readed: boolean }>>(),
+  getreadrecord: new Call<(of: Announced) => Promise<{ readonly has_readed: boolean }>>(lasting),
   setreadrecord: new Call<(of: Announced) => Promise<void>>(change),
   pushwhiteboard: new Call<(message: AnnouncementPush) => Promise<void>>(writing),
   /** Tells the members of the space that it has changed. */

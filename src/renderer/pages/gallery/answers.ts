@@ -7,6 +7,7 @@ import { documentAnswers } from "@/renderer/pages/gallery/documentWindow";
 import { fileDialogAnswers } from "@/renderer/pages/gallery/fileDialogs";
 import { messageEditorAnswers } from "@/renderer/pages/gallery/messageEditorSamples";
 import { messageAnswers } from "@/renderer/pages/gallery/messages";
+import { longName } from "@/renderer/pages/gallery/sampleTexts";
 import { previewAnswers } from "@/renderer/pages/gallery/previewSample";
 import { answerSpace } from "@/renderer/pages/gallery/spaceDialogs";
 import { answerFileAuthSetting } from "@/renderer/pages/gallery/fileAuth";
@@ -24,6 +25,7 @@ export const answers: Readonly<Record<string, (...args: readonly unknown[]) => u
   ...feedbackAnswers,
   "FileOperationManager.getTasks": () => operations,
   "MissionManager.getMissions": () => missions,
+  "WhiteBoardManager.getwhiteboard": () => ({ content: JSON.stringify({ text: longName }), vid: "1", time: 1 }),
   "WhiteBoardManager.uploadimg": () => ({ url: "https://drive.test/picture" }),
   "autoUpdateManager.getAutoUpdateInfo": () => ({ updateInfo: { version: "3.1.0" } }),
   "autoUpdateManager.checkoutForUpdateByMain": () => ({ updateInfo: { advanceTargetVersion: "3.1.0", standardUpdate: true } }),

@@ -59,6 +59,8 @@ import PopUpWindow from "@/renderer/pages/popup/PopUpWindow.vue";
 import Unpack from "@/renderer/pages/unpack/Unpack.vue";
 import UnpackBackup from "@/renderer/pages/unpack/UnpackBackup.vue";
 import UnpackInvite from "@/renderer/pages/unpack/UnpackInvite.vue";
+import AnnouncementStrip from "@/renderer/pages/index/announce/AnnouncementStrip.vue";
+import WhiteBoardEditor from "@/renderer/pages/whiteBoard/WhiteBoardEditor.vue";
 import Unreachable from "@/renderer/pages/index/space/Unreachable.vue";
 import ProxySetting from "@/renderer/pages/proxy/ProxySetting.vue";
 import SystemDialog from "@/renderer/pages/systemDialog/SystemDialog.vue";
@@ -84,6 +86,8 @@ export const widgets: Readonly<Record<string, Component>> = {
   "drop-menus": DropMenus,
   "tool-tips": ToolTips,
 };
+
+const plainRecord = (text: string) => ({ text, attribs: "", numToAttrib: [] });
 
 /** Whole windows: a picture each. */
 export const windows: Readonly<Record<string, Component>> = {
@@ -133,6 +137,12 @@ export const windows: Readonly<Record<string, Component>> = {
   "preview-password": () => h(PreviewPanels, { kind: "password" }),
   ...taskWindows,
   ...documentParts,
+  announcement: WhiteBoardEditor,
+  "announcement-strip": () =>
+    h(AnnouncementStrip, {
+      announcement: { record: plainRecord(longName), summary: "-", vid: "1", time: 1 },
+      saveTick: async () => {},
+    }),
   document: DocumentSample,
   "document-read": () => h(DocumentSample, { isRead: true }),
   "document-empty": () => h(DocumentSample, { isEmpty: true }),
