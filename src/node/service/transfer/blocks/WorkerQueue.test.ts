@@ -69,6 +69,18 @@ test("a worker that is lost fails its task and is replaced; one that never start
   await expect(new WorkerQueue(1, "no_such_program").run(blockAt(0))).rejects.toThrow("ForkWorkerError");
 });
 
+test("workers end when there is nothing to do, and come back for the next task", async () => {
+  pool = new WorkerQueue(1, "hash_worker", 50);
+  const digestOf = async (offset: number): Promise<string> => {
+    const task = blockAt(offset);
+    await pool.run(task);
+    return (await task.result()).md5;
+  };
+  await digestOf(0);
+  await expect.poll(() => pool["workers"].length).toBe(0);
+  expect(await digestOf(1000)).toBe(md5Of(plain.subarray(1000, 2000)));
+});
+
 test("when the last worker is lost and no other one starts, nobody waits for ever", async () => {
   pool = new WorkerQueue(1);
   const [lost, waiting] = [wholeFile(), wholeFile()];

@@ -15,17 +15,22 @@ import {
 const WorkerState = { Initing: 0, Ready: 1, Working: 2, Error: 3 } as const;
 type HashWorker = { readonly thread: Worker; state: (typeof WorkerState)[keyof typeof WorkerState] };
 
-/** The threads that read, digest and encipher for all uploads. They start as work arrives. */
+/** The threads that read, digest and encipher for all uploads. They start as work arrives, and end when there was none for a while. */
 export class WorkerQueue {
   private readonly log = new Logger("node/module/Uploader");
   private readonly workers: HashWorker[] = [];
+  private readonly rest: NodeJS.Timeout;
   private readonly waiting = new Map(priorities.map((priority) => [priority, new Set<WorkerTask>()]));
 
   constructor(
     private readonly workerLimit = 1,
     /** The worker's built program. */
     private readonly script = "hash_worker",
-  ) {}
+    /** Each thread keeps some ten megabytes. */
+    restMs = 30_000,
+  ) {
+    this.rest = setTimeout(() => this.endResting(), restMs).unref();
+  }
 
   task<Result>(
     message: BlockRequest | HashRequest,
@@ -89,7 +94,13 @@ export class WorkerQueue {
     void worker.thread.terminate();
   }
 
+  /** Those at work look again when they are done. */
+  private endResting(): void {
+    for (const worker of this.workers.filter(({ state }) => state === WorkerState.Ready)) this.removeWorker(worker);
+  }
+
   private tryRunNextTask(): void {
+    this.rest.refresh();
     for (const worker of this.workers.filter(({ state }) => state === WorkerState.Ready)) {
       const task = this.takeNext();
       if (task) this.runTaskWithWorker(worker, task);
