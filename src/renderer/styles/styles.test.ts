@@ -16,7 +16,7 @@ test("a component's styles reach no other component by accident", () => {
   const strays = Object.entries(sources).flatMap(([file, source]) =>
     [...source.matchAll(/^<style>([^]*?)^<\/style>/gm)]
       .flatMap(([, styles = ""]) => selectorsOf(styles))
-      .filter((selector) => !/\.\w+_|^(?:@keyframes nb_|@media|@container|from$|to$)/.test(selector))
+      .filter((selector) => !/[.#]\w+_|^(?:@keyframes nb_|@media|@container|from$|to$|\d+%$)/.test(selector))
       .map((selector) => `${file}: ${selector}`),
   );
   expect(strays, "scope the styles, or name a class that says where it belongs, as .nb_dialog does").toEqual([]);
