@@ -167,7 +167,7 @@ export class DisplayClipboard extends HeldClipboard {
 
   /** Empty when there is none. */
   private async fetchLater(name: string): Promise<Buffer> {
-    const options = { ...fetchLimits, encoding: "buffer" } as const;
+    const options = { ...fetchLimits, timeout: 10_000, encoding: "buffer" } as const; // nobody is held up
     const { stdout } = await run("xclip", this.fetchArguments(name), options).catch(() => ({ stdout: Buffer.alloc(0) }));
     return stdout;
   }

@@ -41,15 +41,6 @@ export function useIncoming(
     }
   }
 
-  /** Of files that were copied in a window of the drive. */
-  const readCard = (): Promise<string> =>
-    Logic.getClipborad()
-      .read()
-      .then(
-        ({ card }) => card,
-        () => "",
-      );
-
   function addLocalFiles(files: readonly File[]): void {
     if (files.every(isPicture)) addPictures(files);
     else addFiles(files);
@@ -74,17 +65,22 @@ export function useIncoming(
     },
     /** Posts have pictures of emoji, which stand for signs like "[微笑]". */
     transformPastedHTML: (html) => html.replaceAll(/<span data-atom="image"[^>]*data-character="([^"]*)".*?<\/span>/g, "$1"),
-    handlePaste(_view, { clipboardData }) {
+    handlePaste(view, { clipboardData }) {
       const html = clipboardData?.getData("text/html") ?? "";
       if (!clipboardData || html.includes("data-pm-slice")) return false; // of an editor of ours
       // Tables and texts of other programs often come with a picture of themselves.
       const { textContent } = new DOMParser().parseFromString(html, "text/html").body;
       if ((textContent || clipboardData.getData("text/plain")).trim() !== "") return false;
       const files = [...clipboardData.files]; // only now can they be read
-      void readCard().then((card) => {
-        if (card !== "") void addDriveFiles(readCopiedFiles(card));
-        else if (files.length > 0) addLocalFiles(files);
-      });
+      void Logic.getClipborad()
+        .read()
+        .catch(() => undefined) // what the browser has told is left
+        .then((copied) => {
+          if (copied?.card) return addDriveFiles(readCopiedFiles(copied.card));
+          // A message brings its pictures as files, and beside files the browser tells of no text.
+          if (copied?.isOfHalyx && files.length > 0 && !view.isDestroyed) view.pasteHTML(copied.html);
+          if (files.length > 0) addLocalFiles(files);
+        });
       return true;
     },
     /** For a menu: there the browser tells the page nothing of its clipboard. */

@@ -1,3 +1,4 @@
+import { constants } from "node:fs";
 import { mkdir, open, writeFile } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import type { ServiceOf } from "@/common/contract/calls";
@@ -28,7 +29,7 @@ export class PictureFiles implements Pick<Service, "getImageExif" | "getBase64By
   constructor(private readonly userData: string) {}
 
   async read(path: string): Promise<Picture> {
-    const file = await open(path);
+    const file = await open(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)); // a pipe would wait for a writer
     try {
       const stats = await file.stat();
       if (!stats.isFile()) throw new Error("a picture is a file");

@@ -4,7 +4,7 @@ import { ownDragType } from "@/renderer/files/operations/useDropZone";
 import { useSystemClipboard } from "@/renderer/files/operations/useSystemClipboard";
 import { useBoardWindow } from "@/renderer/pages/blackboard/boardWindow";
 import { richMessagesToEditorValue, type EditorChild } from "@/renderer/pages/blackboard/components/Input/editor/editorValue";
-import { isPictureName } from "@/renderer/pages/blackboard/components/Input/editor/pictureNames";
+import { isPictureName, lastPart } from "@/renderer/pages/blackboard/components/Input/editor/pictureNames";
 import { readCopiedHtml, type ReadMessages } from "@/renderer/pages/blackboard/components/Input/editor/readCopiedHtml";
 import { cardOf } from "@/renderer/pages/blackboard/components/Input/editor/sendMessage";
 import type { useDriveItems } from "@/renderer/pages/blackboard/components/Input/editor/useDriveItems";
@@ -12,6 +12,7 @@ import type { usePictures } from "@/renderer/pages/blackboard/components/Input/e
 import type { LettrioItem } from "@/renderer/pages/blackboard/components/Input/inputProps";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
+import { useFailureNote } from "@/renderer/platform/useFailureNote";
 
 type Host = {
   readonly put: (children: readonly EditorChild[]) => void;
@@ -27,11 +28,19 @@ type EventContent = { readonly text: string; readonly html: string; readonly fil
 const logger = new Logger("renderer/pages/blackboard/usePaste");
 const withoutReturns = (text: string): string => text.replaceAll("\r", "");
 
+/** Without a display the browser has a clipboard of its own. Beside files it tells of no text. */
+function isSameContent({ text, files }: EventContent, copied: CopiedContent): boolean {
+  if (files.length === 0 || copied.files.length === 0) return withoutReturns(text) === withoutReturns(copied.text);
+  const names = new Set(copied.files.map(lastPart));
+  return files.every(({ name }) => names.has(name));
+}
+
 /** Brings what was copied or is dropped into a message: text at the caret, pictures and a document below it. */
 export function usePaste({ put, caretTo, pictures, setCard, drive }: Host) {
   const { Logic } = usePlatform();
   const { store } = useBoardWindow();
   const { realFiles } = useSystemClipboard();
+  const tellFailure = useFailureNote();
   const { blackboard: state } = store.state;
 
   /** One document can go with a message, and none with pictures: the others stay as addresses. */
@@ -69,11 +78,11 @@ export function usePaste({ put, caretTo, pictures, setCard, drive }: Host) {
     if (files.length > 0) await pictures.addFiles(files);
   }
 
-  /** Without a display the browser has a clipboard of its own: then what it has told counts. */
+  /** What the browser has told counts when it has read another clipboard. */
   async function paste(told?: EventContent): Promise<void> {
     try {
       const copied = await Logic.getClipborad().read();
-      const isSame = !told || withoutReturns(told.text) === withoutReturns(copied.text);
+      const isSame = !told || isSameContent(told, copied);
       const holdsNothing = Object.values(copied).every(
         (part) => part === "" || part === false || (Array.isArray(part) && part.length === 0),
       );
@@ -82,6 +91,7 @@ export function usePaste({ put, caretTo, pictures, setCard, drive }: Host) {
     } catch (error) {
       logger.error("paste error", error);
       if (told?.text) put([{ text: withoutReturns(told.text) }]);
+      else tellFailure(error);
     }
   }
 
