@@ -63,6 +63,8 @@ test("a text is a command only when it is nothing but text and command", () => {
   expect(getPlaintext(written({ text: "/blackboard log" }, smile, { text: "" }))).toBe(-1);
   const word: EditorChild = { type: "botcommand", cmd: "/天气", cmdparm: "[城市]", webhookid: "1" };
   expect(getPlaintext(written({ text: "" }, word, { text: "上海" }))).toBe("/天气 上海");
+  const post = editorValueToRichMessages(written({ text: "" }, word, { text: "上海" }, smile, { text: "" }));
+  expect(post).toContainEqual(text("/天气 ")); // what was typed is not lost with the bot
 });
 
 test("of several texts and documents in a message the last one counts, pictures all", () => {

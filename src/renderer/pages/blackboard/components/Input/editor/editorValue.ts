@@ -80,7 +80,7 @@ export const editorValueToRichMessages = (value: EditorValue): readonly RichMess
         return [{ content_type: 73, link_msg }];
       }
       case "botcommand":
-        return []; // it goes to the bot
+        return [{ content_type: 0, text_msg: { content: `${child.cmd} ` } }]; // no bot has understood the rest
     }
   });
 
