@@ -76,10 +76,12 @@ export function useIncoming(
         .read()
         .catch(() => undefined) // what the browser has told is left
         .then((copied) => {
-          if (copied?.card) return addDriveFiles(readCopiedFiles(copied.card));
-          // A message brings its pictures as files, and beside files the browser tells of no text.
-          if (copied?.isOfHalyx && files.length > 0 && !view.isDestroyed) view.pasteHTML(copied.html);
-          if (files.length > 0) addLocalFiles(files);
+          if (copied?.card) void addDriveFiles(readCopiedFiles(copied.card));
+          else if (files.length > 0) {
+            // A message brings its pictures as files, and beside files the browser tells of no text.
+            if (copied?.isOfHalyx && !view.isDestroyed) view.pasteHTML(copied.html);
+            addLocalFiles(files);
+          }
         });
       return true;
     },
