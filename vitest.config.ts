@@ -15,7 +15,7 @@ const patience = {
   // One busy moment of the build machine is no fault. Whoever works here sees every failure.
   retry: process.env["CI"] ? 1 : 0,
 };
-const env = { NB_BUILT: new URL("dist/node/_", import.meta.url).href };
+const env = { NB_BUILT: new URL("dist/node/_", import.meta.url).href, NB_STRICT: "1" };
 
 export default defineConfig({
   test: {

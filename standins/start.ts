@@ -74,6 +74,7 @@ if (!values.headless && !process.env["DISPLAY"]) {
   process.exitCode = 1;
 } else {
   const { halyxSocket, reports, signIn, updates, peerAddress } = await findStandins();
+  process.env["NB_STRICT"] = "1"; // whoever develops should see faults at once
   process.env["NB_PEER_ADDRESS"] = peerAddress;
   process.env["NB_REPORTS"] = JSON.stringify(reports);
   process.env["NB_SIGN_IN"] = JSON.stringify(signIn);

@@ -183,7 +183,8 @@ export class MemberProcess {
   constructor(entry: string, log: string[], { hasBirthTimes = true, foldsNames = false } = {}) {
     const disks = [...(hasBirthTimes ? [] : [withoutBirthTimes]), ...(foldsNames ? [foldingDisk] : [])];
     const stdio = ["ignore", "pipe", "ignore", "ipc"] as const;
-    this.child = fork(entry, ["member"], { execArgv: disks.flatMap((disk) => ["--import", disk]), stdio: [...stdio] });
+    const execArgv = disks.flatMap((disk) => ["--import", disk]);
+    this.child = fork(entry, ["member"], { execArgv, env: { ...process.env, NB_STRICT: "1" }, stdio: [...stdio] });
     createInterface(this.child.stdout!).on("line", (line) => log.push(line));
     this.child.on("message", (answer: Answer) => this.waiting.get(answer.id)?.(answer));
     this.child.once("exit", () => {

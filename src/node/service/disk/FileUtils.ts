@@ -1,6 +1,5 @@
 import type { Stats } from "node:fs";
 import { mkdir, open, readdir, rename, rm, stat, writeFile } from "node:fs/promises";
-import { AsyncResource } from "node:async_hooks";
 import { randomUUID } from "node:crypto";
 import { basename, dirname, extname, join, relative, sep } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
@@ -11,6 +10,7 @@ import { liesBelow } from "@/common/node/liesBelow";
 import { Logger } from "@/common/logsink";
 import { lumiq } from "@/common/lumiq";
 import { askTogether } from "@/node/lib/askTogether";
+import { TurnQueue } from "@/node/lib/TurnQueue";
 import { markerName, markFileName } from "@/common/node/encodeFileName";
 import { orNothing } from "@/common/node/orNothing";
 import { findFittingPath } from "@/common/node/isNameRefused";
@@ -52,7 +52,7 @@ export type TempCopy = { readonly path: string; readonly state: FileState };
  */
 export class FileUtils {
   /** Spaces' folders change one after the other, and not while the whole drive folder moves. */
-  readonly folderTurns = new PQueue({ concurrency: 1 });
+  private readonly folderTurns = new TurnQueue();
   readonly root: DriveRoot;
   readonly names: DiskNames;
   readonly taken: TakenFiles;
@@ -98,8 +98,7 @@ export class FileUtils {
 
   /** The same for whoever says which the drive folder is. */
   alone<Result>(task: () => Promise<Result>): Promise<Result> {
-    // Bound, or it would run in the transaction of the one before it.
-    return this.folderTurns.add(AsyncResource.bind(task)) as Promise<Result>;
+    return this.folderTurns.add(task);
   }
 
   /** Fails while the drive folder is away: then nothing that seems to be missing is gone. */

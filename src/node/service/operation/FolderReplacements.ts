@@ -1,6 +1,6 @@
 import { readdir } from "node:fs/promises";
 import { join, relative } from "node:path";
-import PQueue from "p-queue";
+import { TurnQueue } from "@/node/lib/TurnQueue";
 import { foldName } from "@/common/foldName";
 import { Logger } from "@/common/logsink";
 import type { EventCenter } from "@/node/lib/serviceEvents";
@@ -27,7 +27,7 @@ export type ReplacementParts = {
  */
 export class FolderReplacements {
   private readonly log = new Logger("node/service/FolderReplacements");
-  private readonly turns = new PQueue({ concurrency: 1 });
+  private readonly turns = new TurnQueue();
 
   constructor(private readonly parts: ReplacementParts) {
     const { signIn, events } = parts;

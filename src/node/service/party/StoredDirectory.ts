@@ -1,5 +1,6 @@
 import type { Connection } from "@quorvane/mapper_sqlcipher_driver";
 import PQueue from "p-queue";
+import { TurnQueue } from "@/node/lib/TurnQueue";
 import type { DirectoryNode } from "@/common/contract/partyManager";
 import { Logger } from "@/common/logsink";
 import { Hxcorplogic_ArchNodeType as NodeType } from "@/common/wire/directory";
@@ -30,7 +31,7 @@ export class StoredDirectory {
   /** Downloads and syncs, one at a time. */
   readonly runs = new PQueue({ concurrency: 1 });
   /** To look for a row and to add it are two steps: whoever changes the tables takes a turn. */
-  private readonly turns = new PQueue({ concurrency: 1 });
+  private readonly turns = new TurnQueue();
   /** The company that the rows are stored under. No company has the id of a draft, so nobody reads one. */
   private readonly rowsOf: string;
   readonly draftId: string;

@@ -86,7 +86,7 @@ export class StorageMove {
     await missions.tryToStopAllMissionsAndReset();
     await driveManager.stop(); // it would take the missing files for deleted ones
     try {
-      await disk.folderTurns.add(async () => {
+      await disk.alone(async () => {
         // Gone with its disk, perhaps: then the drive begins anew, and nobody touches what lies there.
         await ((await isFolder(from)) ? tree.copy() : PathDamon.openDriveRoot(to));
         await this.signIn.moveDrive(to).catch(async (error: unknown) => {

@@ -1,3 +1,4 @@
+import { AsyncResource } from "node:async_hooks";
 import { Logger } from "@/common/logsink";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import { readDriveMark, writeDriveMark } from "@/node/service/disk/DriveMark";
@@ -9,6 +10,8 @@ import type { FileUtils } from "@/node/service/disk/FileUtils";
  */
 export class DriveCount {
   private readonly log = new Logger("DriveCount");
+  /** What has changed often does so in a turn of the drive folder, which is not that of the timer. */
+  private readonly ownContext = new AsyncResource("DriveCount");
   private timer?: NodeJS.Timeout;
   private grownAt = -Infinity;
 
@@ -43,7 +46,8 @@ export class DriveCount {
 
   /** Something has changed. What follows at once counts with it. */
   growSoon(): void {
-    this.timer ??= setTimeout(() => void this.finish(), Math.max(0, this.grownAt + this.everyMs - performance.now())).unref();
+    const pauseMs = Math.max(0, this.grownAt + this.everyMs - performance.now());
+    this.timer ??= this.ownContext.runInAsyncScope(() => setTimeout(() => void this.finish(), pauseMs).unref());
   }
 
   /** Counts what has not been counted yet. Never fails: the next start counts, too. */
