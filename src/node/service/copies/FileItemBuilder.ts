@@ -5,7 +5,8 @@ import { Vldiskfilecomm_ObjectStatus, Vldiskfilecomm_OpType } from "@/common/wir
 import { encodeFileName } from "@/common/node/encodeFileName";
 import { StringUtils } from "@/node/lib/StringUtils";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
-import { FileItem, uploadPlaceholderType } from "@/node/model/db_model/user_domain_model/FileItem";
+import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import { uploadPlaceholderType } from "@/node/model/db_model/user_domain_model/fileRules";
 import type { Member } from "@/node/model/db_model/user_domain_model/Member";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";

@@ -4,6 +4,7 @@ import { Logger } from "@/common/logsink";
 import { Vldiskfilecomm_ObjectStatus, Vorlix_NewFileMgrFunc as Func } from "@/common/wire/files";
 import { StringUtils } from "@/node/lib/StringUtils";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import { isLive } from "@/node/model/db_model/user_domain_model/fileRules";
 import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
 import { isOutdated } from "@/node/service/filelist/FileInfoSaver";
 import type { FileOperatorParts } from "@/node/service/file/FileOperatorParts";
@@ -259,7 +260,7 @@ export class FileMover {
         .fetch(spaceId, folderId)
         .catch((error: unknown) => this.log.warn("what has left the folder shows later", folderId, error));
     const left = await this.read(rows.map(({ file_id }) => file_id));
-    return left.filter(({ file_status }) => file_status === Vldiskfilecomm_ObjectStatus.kObjectLive);
+    return left.filter(isLive.holds);
   }
 
   /** Their copies are those of deleted files: the rows stay until that has been seen to. */

@@ -7,6 +7,7 @@ import { inChunks } from "@/common/utils/inChunks";
 import { Vldiskfilecomm_ObjectStatus, Vorlix_FileCreateFunc, Vorlix_NewFileMgrFunc as Func } from "@/common/wire/files";
 import { DriveResult } from "@/common/wire/results";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import { isLive } from "@/node/model/db_model/user_domain_model/fileRules";
 import type { Vorlix_NewFileMgrRsp, Vorlix_QueryTaskResultRsp } from "@/node/model/logic_model/disk";
 import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
 import type { FileEvents } from "@/node/service/copies/FileEvents";
@@ -203,8 +204,7 @@ export class FileOperator implements ServiceOf<"FileOperator"> {
       await this.mover.move(...moved, false, { rows, removeHere });
     } catch (error) {
       const left = await this.tables.files.readAgain(rows);
-      const isThere = ({ file_status }: FileItem): boolean => file_status === Vldiskfilecomm_ObjectStatus.kObjectLive;
-      await this.goOnWith(left.filter(isThere).flatMap(({ local_id }) => interrupted.get(local_id) ?? []));
+      await this.goOnWith(left.filter(isLive.holds).flatMap(({ local_id }) => interrupted.get(local_id) ?? []));
       throw error;
     }
   }

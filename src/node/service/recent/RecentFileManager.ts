@@ -1,7 +1,8 @@
 import type { ServiceOf } from "@/common/contract/calls";
-import { Vldiskfilecomm_ObjectStatus, Vldiskfilecomm_OpType } from "@/common/wire/files";
+import { Vldiskfilecomm_OpType } from "@/common/wire/files";
 import { Vorlix_MyFilesFunc as Func } from "@/common/wire/fileServices";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
+import { isLive } from "@/node/model/db_model/user_domain_model/fileRules";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { RecentFileItem } from "@/node/model/db_model/user_domain_model/RecentFileItem";
 import { toList, type OneOrMore } from "@/node/model/db_model/user_domain_model/TableController";
@@ -72,7 +73,7 @@ export class RecentFileManager implements ServiceOf<"RecentFileManager"> {
       const { operateType: recentOperateType, modifyTime: recentOperateTime } = entries.get(keyOf(row)) as RecentFileItem;
       Object.assign(row, { isRecentFile: true, recentOperateType, recentOperateTime });
     }
-    const shown = rows.filter(({ file_status }) => file_status === Vldiskfilecomm_ObjectStatus.kObjectLive);
+    const shown = rows.filter(isLive.holds);
     return shown.sort((one, other) => other.recentOperateTime - one.recentOperateTime);
   }
 

@@ -4,6 +4,7 @@ import { Logger } from "@/common/logsink";
 import { lumiq } from "@/common/lumiq";
 import { inChunks } from "@/common/utils/inChunks";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import { wasSent } from "@/node/model/db_model/user_domain_model/fileRules";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import type { ConflictCopies } from "@/node/service/sync/ConflictCopies";
 import type { DriveComparison } from "@/node/service/sync/DriveComparison";
@@ -21,10 +22,6 @@ import { isAtWork, isGoingUp, type TransferState } from "@/node/service/transfer
 const label = "DownStreamSynchronizer";
 const entriesAtOnce = 128;
 const hasEndedEarly = ({ step }: TransferState): boolean => step === "failed" || step === "stopped";
-
-/** Whether all of a failed edit was sent: nobody knows whether the server has made a version of it, or a file beside a colleague's. */
-const wasSent = ({ uploadFileId, syncByteCount, uploadSize }: FileItem): boolean =>
-  uploadFileId !== "" && syncByteCount >= Number(uploadSize);
 
 /** What is in a folder comes before it. */
 function byDepth(rows: readonly FileItem[]): ReadonlyArray<readonly FileItem[]> {
@@ -259,7 +256,7 @@ export class DownStreamSynchronizer {
       const state = missions.stateOf(row);
       const isUpload = state.direction === "up";
       if (isGoingUp(state)) this.log.info("skip upgrate download caused by it's a uploading file", row.name);
-      else if (isUpload && state.step === "failed" && wasSent(row)) unsettled.push(row);
+      else if (isUpload && state.step === "failed" && wasSent.holds(row)) unsettled.push(row);
       else if (isAtWork(state) || (!isUpload && hasEndedEarly(state) && !ids.has(row.file_id))) continue;
       else if (!(await this.tryToSettleEdit(row))) wanted.push(row);
     }

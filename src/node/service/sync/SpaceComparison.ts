@@ -1,8 +1,8 @@
 import type { Stats } from "node:fs";
 import { basename, dirname, join, sep } from "node:path";
 import { foldName } from "@/common/foldName";
-import { Vldiskfilecomm_ObjectStatus } from "@/common/wire/files";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
+import { isGoingUp, isLive } from "@/node/model/db_model/user_domain_model/fileRules";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { KnownCopy, PackedCopies } from "@/node/model/db_model/user_domain_model/knownCopy";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
@@ -55,8 +55,6 @@ type SpaceDifferences = {
 
 type Move = { readonly row: KnownCopy; readonly from: string; readonly entry: FoundEntry };
 
-const isLive = ({ file_status }: KnownCopy): boolean => file_status === Vldiskfilecomm_ObjectStatus.kObjectLive;
-const isUnderWay = ({ transformSubState: step }: Pick<FileItem, "transformSubState">): boolean => step >= 8 && step <= 10;
 const depthOf = (path: string): number => path.split(sep).length;
 
 /** What has become of one space's files on this machine, by what the rows know of them and what is there now. */
@@ -98,7 +96,7 @@ export class SpaceComparison {
     const goneFolders = new Set(this.gone.keys());
     const gone = [...this.gone].filter(
       ([path, row]) =>
-        isLive(row) &&
+        isLive.holds(row) &&
         !sources.has(path) &&
         !this.aside.has(path) &&
         !this.following.has(path) &&
@@ -160,10 +158,10 @@ export class SpaceComparison {
       if (!entry) this.gone.set(path, row);
       else if (entry.isFolder) {
         if (entry.statIno !== row.statIno) this.identities.push({ local_id: row.local_id, statIno: entry.statIno });
-      } else if (isLive(row)) {
+      } else if (isLive.holds(row)) {
         const upload = uploads.get(path);
         if (entry.statIno !== row.statIno) this.replaced.set(entry.statIno, entry);
-        if (upload && isUnderWay(upload)) continue;
+        if (upload && isGoingUp.holds(upload)) continue;
         if (upload) this.resting.push(path);
         this.changed.set(path, entry.mtimeMs < Number(row.localBaseMTime));
       }
@@ -178,7 +176,7 @@ export class SpaceComparison {
     }
     for (const entry of fresh) {
       const upload = entry.isFolder ? undefined : uploads.get(entry.path);
-      if (upload && isUnderWay(upload)) continue;
+      if (upload && isGoingUp.holds(upload)) continue;
       if (upload) this.resting.push(entry.path);
       this.fresh.push(entry);
     }
@@ -239,7 +237,7 @@ export class SpaceComparison {
     const identities = this.fresh.map(({ statIno }) => statIno);
     const entries = traceCopies(await this.parts.tables.files.findCopiesByIdentity(room.space_id, identities), this.fresh);
     const candidates = [...entries.keys()];
-    if (!candidates.every(isLive)) this.parts.followDeletions(room.space_id); // or they would be looked at without end
+    if (!candidates.every(isLive.holds)) this.parts.followDeletions(room.space_id); // or they would be looked at without end
     candidates.sort((one, other) => depthOf(one.diskPath) - depthOf(other.diskPath));
     const moves: Move[] = [];
     const [sources, targets] = [new Set<string>(), new Set<string>()];
@@ -264,7 +262,7 @@ export class SpaceComparison {
         sources.add(from);
         targets.add(entry.path);
       }
-      if (isFollowing || !isLive(row)) this.following.add(from).add(entry.path);
+      if (isFollowing || !isLive.holds(row)) this.following.add(from).add(entry.path);
       else moves.push({ row, from, entry });
     }
     return moves;

@@ -6,7 +6,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { SyncFlag, TransformSubState } from "@/common/constants/fileItem";
 import { DownloadError, UploadError } from "@/common/constants/MissionErrorCode";
 import { MSG_MISSION } from "@/common/constants/transfers";
-import { uploadPlaceholderType } from "@/node/model/db_model/user_domain_model/FileItem";
+import { uploadPlaceholderType } from "@/node/model/db_model/user_domain_model/fileRules";
 import { fileItem, openTestTables } from "@/node/model/db_model/user_domain_model/tables.fixture";
 import { TransferRetries, type RetryParts } from "@/node/service/sync/TransferRetries";
 import { openTestDisk } from "@/node/service/disk/disk.fixture";

@@ -5,11 +5,11 @@ import { DownloadError, UploadError } from "@/common/constants/MissionErrorCode"
 import { MSG_MISSION } from "@/common/constants/transfers";
 import type { SseMessage } from "@/common/contract/sseMessages";
 import { Logger } from "@/common/logsink";
-import { Vldiskfilecomm_ObjectStatus } from "@/common/wire/files";
 import { isDiskFull } from "@/node/lib/isDiskFull";
 import { isNameRefused } from "@/common/node/isNameRefused";
 import { together } from "@/node/lib/together";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
+import { isLive } from "@/node/model/db_model/user_domain_model/fileRules";
 import { baseColumns, FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { TransferColumns } from "@/node/model/db_model/user_domain_model/TransferColumns";
 import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
@@ -42,8 +42,6 @@ type ListenerParts = {
 };
 
 type NewFile = { readonly row: FileItem; readonly file: Vorlix_FileInfo };
-
-const isThere = ({ file_status }: FileItem): boolean => file_status === Vldiskfilecomm_ObjectStatus.kObjectLive;
 
 /** Keeps rows and drive folder in step with the missions. Only what is in its place is complete. */
 export class MissionListener {
@@ -221,7 +219,7 @@ export class MissionListener {
         tables.rooms.getRoomByRoomIds(uploads.map(({ file }) => file.space_id)),
       ]);
       const current = new Map(stored.map((row) => [row.local_id, row]));
-      const listed = new Map(known.filter(isThere).map((row) => [row.file_id, row]));
+      const listed = new Map(known.filter(isLive.holds).map((row) => [row.file_id, row]));
       const rooms = new Map(spaces.map((room) => [room.space_id, room]));
       const others: FileItem[] = [];
       for (const { row, file } of uploads) {

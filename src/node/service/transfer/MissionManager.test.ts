@@ -4,7 +4,8 @@ import { setImmediate as nextTurn, setTimeout as delay } from "node:timers/promi
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { TransformState, TransformSubState as SubState, VersionState } from "@/common/constants/fileItem";
 import { MSG_MISSION } from "@/common/constants/transfers";
-import { type FileItem, uploadPlaceholderType } from "@/node/model/db_model/user_domain_model/FileItem";
+import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import { uploadPlaceholderType } from "@/node/model/db_model/user_domain_model/fileRules";
 import { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import { fileItem } from "@/node/model/db_model/user_domain_model/tables.fixture";
 import { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";

@@ -9,6 +9,7 @@ import type { SseMessage } from "@/common/contract/sseMessages";
 import { Events } from "@/common/events";
 import { Logger } from "@/common/logsink";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
+import { isFinishedCopy } from "@/node/model/db_model/user_domain_model/fileRules";
 import { inChunks } from "@/common/utils/inChunks";
 import { Vldiskfilecomm_EntryType, Vldiskfilecomm_ObjectStatus } from "@/common/wire/files";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
@@ -372,9 +373,9 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
     void repair.deleteAllFinishedSaveAsFileItem();
     const lost: MissionItem[] = [];
     for (const row of await this.files.getSyncingFileItems(signIn.corpId)) {
-      const isFinishedCopy = row.isSaveAs === 1 && row.versionState === Synced_UpToDate; // being removed
       const hasBegun = this.missionItems.has(row.local_id!); // by somebody who was at it during the last reset
-      if (isFinishedCopy || isOfReports(row.space_id) || hasBegun) continue;
+      const isBeingRemoved = isFinishedCopy.holds(row);
+      if (isBeingRemoved || isOfReports(row.space_id) || hasBegun) continue;
       if (this.missionItems.size % missionsPerTurn === missionsPerTurn - 1) await setImmediate();
       const mission = readMission(row);
       this.missionItems.set(mission.fileItemId, mission);

@@ -3,6 +3,7 @@ import type { SseMessage } from "@/common/contract/sseMessages";
 import { Logger } from "@/common/logsink";
 import { Vldiskfilecomm_ObjectStatus } from "@/common/wire/files";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
+import { isFinishedCopy } from "@/node/model/db_model/user_domain_model/fileRules";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { TransferColumns } from "@/node/model/db_model/user_domain_model/TransferColumns";
 import type { FolderLists } from "@/node/service/transfer/FolderDownload";
@@ -10,7 +11,7 @@ import type { FolderLists } from "@/node/service/transfer/FolderDownload";
 /** Stands before the folder's id in the row of a copy that the member has saved elsewhere. */
 export const saveAsMark = "save_as_";
 
-const isFinishedCopy = `corpId=? and isSaveAs=1 and versionState=${VersionState.Synced_UpToDate}`;
+const isDone = `corpId=? and ${isFinishedCopy}`;
 
 /** Brings rows in order: once after the sign-in, and when the server refuses a transfer because they are wrong. */
 export class MissionRepair {
@@ -59,8 +60,8 @@ export class MissionRepair {
       const { files, rooms } = this.tables;
       const store = await files.getSqliteHelper();
       const done = await store.runTogether(async () => {
-        const rows = await store.query(`select space_id, father_id from File where ${isFinishedCopy}`, [this.corpId]);
-        if (rows.length > 0) await store.delete(`delete from File where ${isFinishedCopy}`, [this.corpId]);
+        const rows = await store.query(`select space_id, father_id from File where ${isDone}`, [this.corpId]);
+        if (rows.length > 0) await store.delete(`delete from File where ${isDone}`, [this.corpId]);
         return rows;
       });
       if (done.length === 0) return;

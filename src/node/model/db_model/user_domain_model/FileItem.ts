@@ -12,6 +12,15 @@ import { Logger } from "@/common/logsink";
 import { Vldiskfilecomm_EntryType, Vldiskfilecomm_OpType } from "@/common/wire/files";
 import { OperationCodes } from "@/common/wire/spaces";
 import { isKnownDigest } from "@/node/lib/isKnownDigest";
+import {
+  hasArrived,
+  hasWholeVersion,
+  isComingDown,
+  isFileRow,
+  isGoingUp,
+  isInTransfer,
+  isNewFile,
+} from "@/node/model/db_model/user_domain_model/fileRules";
 import { readRawJson } from "@/node/model/db_model/user_domain_model/rawJson";
 import { fillRemoteFields } from "@/node/model/db_model/user_domain_model/remoteFields";
 import {
@@ -150,20 +159,9 @@ export type PlainColumn = Exclude<FileColumn, TransferColumn>;
 const stateColumns = ["versionState", "transformState", "transformSubState"] as const;
 type StateColumn = (typeof stateColumns)[number];
 
-const syncing: ReadonlySet<number> = new Set([
-  TransformSubState.DownloadPending,
-  TransformSubState.Downloading,
-  TransformSubState.UploadPending,
-  TransformSubState.UploadSigning,
-  TransformSubState.Uploading,
-]);
-
 /** What is known of the copy on this machine. It is written together or not at all. */
 export const baseColumns = ["diskPath", "statIno", "localBaseMTime", "baseSize", "baseMD5", "baseStoreId"] as const;
 export type FileBase = Pick<FileItemLocalFields, (typeof baseColumns)[number]>;
-
-/** The `file_type` of a file that is being uploaded and has no id on the server yet. */
-export const uploadPlaceholderType = -100;
 
 /** A row that was read for pages. */
 export type ListedFile = Pick<FileItem, keyof FileRow | "newSortedFilename" | "toJSON">;
@@ -299,7 +297,7 @@ export class FileItem extends FileItemLocalFields {
   }
 
   isFile(): boolean {
-    return this.file_type === Vldiskfilecomm_EntryType.kEntryFile || this.isUploadingFileItem();
+    return isFileRow.holds(this);
   }
 
   /** An online document, sheet or form: there is nothing to download. */
@@ -312,24 +310,23 @@ export class FileItem extends FileItemLocalFields {
   }
 
   isUploadingFileItem(): boolean {
-    return this.file_type === uploadPlaceholderType;
+    return isNewFile.holds(this);
   }
 
   get isSyncing(): boolean {
-    return syncing.has(this.transformSubState);
+    return isInTransfer.holds(this);
   }
 
   isUploadingFile(): boolean {
-    return this.isSyncing && this.transformSubState >= TransformSubState.UploadPending;
+    return isGoingUp.holds(this);
   }
 
   isDownloadingFile(): boolean {
-    return this.isSyncing && this.transformSubState < TransformSubState.UploadPending;
+    return isComingDown.holds(this);
   }
 
-  /** Its present version was sent from here, and the end of that upload is not noted yet. */
   hasArrived(): boolean {
-    return this.uploadFileId !== "" && this.uploadFileId === this.store_id;
+    return hasArrived.holds(this);
   }
 
   isNeverSync(): boolean {
@@ -395,8 +392,7 @@ export class FileItem extends FileItemLocalFields {
 
   /** Whether its copy was whole and in its place. Only such a one can the member have taken away: any other has not got there yet. */
   hasWholeCopy(): boolean {
-    const { Synced_UpToDate, Synced_LocalChanged } = VersionState;
-    return this.diskPath !== "" && (this.versionState === Synced_UpToDate || this.versionState === Synced_LocalChanged);
+    return this.diskPath !== "" && hasWholeVersion.holds(this);
   }
 
   /** `baseStoreId` stays: it tells from which version a file was made that turns up here. */

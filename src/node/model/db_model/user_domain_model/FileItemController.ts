@@ -14,7 +14,7 @@ import type { RoomItemController } from "@/node/model/db_model/user_domain_model
 import type { Member } from "@/node/model/db_model/user_domain_model/Member";
 import { changeAt, type Change } from "@/node/model/db_model/user_domain_model/StateRollUp";
 import { inList, toList, type OneOrMore } from "@/node/model/db_model/user_domain_model/TableController";
-import { isShown } from "@/node/model/db_model/user_domain_model/tables";
+import { isShown } from "@/node/model/db_model/user_domain_model/fileRules";
 import { encodeFileName } from "@/common/node/encodeFileName";
 import { StringUtils } from "@/node/lib/StringUtils";
 

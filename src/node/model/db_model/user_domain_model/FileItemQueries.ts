@@ -4,12 +4,26 @@ import { FILELIST_SORTTYPE, SyncFlag, TransformState, TransformSubState, Version
 import { Logger } from "@/common/logsink";
 import { inChunks } from "@/common/utils/inChunks";
 import { Vldiskfilecomm_EntryType } from "@/common/wire/files";
+import { FileItem, type FileColumn, type ListedFile } from "@/node/model/db_model/user_domain_model/FileItem";
 import {
-  FileItem,
-  uploadPlaceholderType,
-  type FileColumn,
-  type ListedFile,
-} from "@/node/model/db_model/user_domain_model/FileItem";
+  hasArrived,
+  hasTransfer,
+  isDeleted,
+  isFileRow,
+  isGoingUp,
+  isInTransfer,
+  isKept,
+  isLive,
+  isMisplaced,
+  isNeverListed,
+  isNewFile,
+  isNumbered,
+  isOutOfStep,
+  isShown,
+  isStarred,
+  isUnsent,
+  wasSent,
+} from "@/node/model/db_model/user_domain_model/fileRules";
 import { copyColumns, packingText, type KnownCopy, type PackedCopies } from "@/node/model/db_model/user_domain_model/knownCopy";
 import type { RoomItemController } from "@/node/model/db_model/user_domain_model/RoomItemController";
 import type { Member } from "@/node/model/db_model/user_domain_model/Member";
@@ -20,22 +34,7 @@ import {
   toList,
   type OneOrMore,
 } from "@/node/model/db_model/user_domain_model/TableController";
-import {
-  fileTable,
-  hasTransfer,
-  isFileRow,
-  isDeleted,
-  isInTransfer,
-  isKept,
-  isLive,
-  isMisplaced,
-  isNumbered,
-  isNeverListed,
-  isOutOfStep,
-  isShown,
-  isStarred,
-  isUnsent,
-} from "@/node/model/db_model/user_domain_model/tables";
+import { fileTable } from "@/node/model/db_model/user_domain_model/tables";
 
 const { kEntryDir, kEntryFile } = Vldiskfilecomm_EntryType;
 const { DownloadFail, Idle, UploadCancel, UploadFail, UploadPause } = TransformSubState;
@@ -64,7 +63,7 @@ type Subtree = {
   readonly isUnsentBelow: boolean;
 };
 
-const isUploading = `${isLive} and ${isFileRow} and ${isInTransfer} and transformSubState in (8,9,10)`;
+const isUploading = `${isLive} and ${isFileRow} and ${isInTransfer} and ${isGoingUp}`;
 const hasCopy = `space_id=? and diskPath<>'' and file_type=${kEntryFile} and ${isShown}`;
 const isChosen = `space_id=? and ${isKept} and ${isShown} and file_type=${kEntryDir}`;
 const shallowestFirst = "order by length(relativeIds)";
@@ -336,7 +335,7 @@ export class FileItemQueries extends TableController<FileItem> {
 
   /** The server has them, and nobody has noted here that they are done. */
   getArrivedUploads(): Promise<FileItem[]> {
-    const condition = `corpId=? and ${hasTransfer} and transformSubState=${UploadFail} and uploadFileId<>'' and uploadFileId=store_id`;
+    const condition = `corpId=? and ${hasTransfer} and transformSubState=${UploadFail} and ${hasArrived}`;
     return this.find(condition, [this.member.corpId]);
   }
 
@@ -346,9 +345,9 @@ export class FileItemQueries extends TableController<FileItem> {
    */
   readonly isBeingSent = this.askedTogether(async (paths: readonly string[]) => {
     const hasEnded = [UploadPause, UploadFail, UploadCancel].join();
-    const mayHaveArrived = `transformSubState=${UploadFail} and uploadFileId<>'' and syncByteCount>=cast(uploadSize as integer)`;
-    const isNew = `file_type=-100 and (transformSubState not in (${hasEnded}) or ${mayHaveArrived})`;
-    const isArriving = "diskPath='' and transformSubState in (8,9,10)";
+    const mayHaveArrived = `transformSubState=${UploadFail} and ${wasSent}`;
+    const isNew = `${isNewFile} and (transformSubState not in (${hasEnded}) or ${mayHaveArrived})`;
+    const isArriving = `diskPath='' and ${isGoingUp}`;
     const condition = `uploadFilePath ${inList} and uploadFilePath<>'' and (${isNew} or ${isArriving})`;
     const sent = await this.findFields(["uploadFilePath"], condition, [JSON.stringify(paths)]);
     return paths.map((path) => sent.some(({ uploadFilePath }) => uploadFilePath === path));
@@ -517,7 +516,7 @@ export class FileItemQueries extends TableController<FileItem> {
 
   /** Those of the paths that are being uploaded into the folder already. */
   async hasRepeatedUploadingFile(paths: readonly string[], spaceId: string, parentId: string): Promise<string[]> {
-    const condition = `father_id=? and +space_id=? and ${isLive} and file_type=${uploadPlaceholderType} and transformSubState<>?`;
+    const condition = `father_id=? and +space_id=? and ${isLive} and ${isNewFile} and transformSubState<>?`;
     const uploading = await this.findFields(["uploadFilePath"], condition, [parentId, spaceId, UploadFail]);
     const taken = new Set(uploading.map(({ uploadFilePath }) => uploadFilePath));
     return paths.filter((path) => taken.has(path));
@@ -569,7 +568,7 @@ export class FileItemQueries extends TableController<FileItem> {
 
   /** New files on their way up into a folder or one below it, also those that have been stopped or have failed. */
   getNewFilesInside(folder: FileItem): Promise<FileItem[]> {
-    return this.find(`${inSubtree} and ${isLive} and file_type=${uploadPlaceholderType}`, subtreeOf(folder));
+    return this.find(`${inSubtree} and ${isLive} and ${isNewFile}`, subtreeOf(folder));
   }
 
   getUnFetchDirInsideCertainFolder(relativeIds: string, limit: number): Promise<FileItem[]> {

@@ -3,7 +3,8 @@ import { Vldiskfilecomm_EntryType } from "@/common/wire/files";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { subtreeOf } from "@/node/model/db_model/user_domain_model/FileItemQueries";
 import { TableController } from "@/node/model/db_model/user_domain_model/TableController";
-import { fileTable, isLive } from "@/node/model/db_model/user_domain_model/tables";
+import { isLive } from "@/node/model/db_model/user_domain_model/fileRules";
+import { fileTable } from "@/node/model/db_model/user_domain_model/tables";
 import { typesWithoutPreview } from "@/node/lib/StringUtils";
 
 /** What a file has to meet, with the values for its marks. Indexes on "+column" are not looked for: see `File_search`. */

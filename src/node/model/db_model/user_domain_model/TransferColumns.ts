@@ -1,11 +1,12 @@
 import { TransformSubState } from "@/common/constants/fileItem";
 import { Logger } from "@/common/logsink";
-import { fileTable, hasTransfer, isInTransfer } from "@/node/model/db_model/user_domain_model/tables";
+import { hasTransfer, isComingDown, isGoingUp, isInTransfer, isNewFile } from "@/node/model/db_model/user_domain_model/fileRules";
+import { fileTable } from "@/node/model/db_model/user_domain_model/tables";
 import type { FileBase, FileColumn, FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { FileItemController, Stored } from "@/node/model/db_model/user_domain_model/FileItemController";
 import { TableController, toList, type OneOrMore } from "@/node/model/db_model/user_domain_model/TableController";
 
-const { DownloadFail, UploadFail } = TransformSubState;
+const { DownloadFail, Idle, UploadFail } = TransformSubState;
 
 const progressColumns = [
   "syncByteCount",
@@ -76,9 +77,9 @@ export class TransferColumns extends TableController<FileItem> {
     this.log.info("fastResetAllFileItemTransiformSubState", reason);
     const store = await this.getSqliteHelper();
     await store.runTogether(async () => {
-      await this.update({ transformSubState: DownloadFail }, `${isInTransfer} and transformSubState in (2,3)`, []);
-      await this.update({ transformSubState: UploadFail }, `${isInTransfer} and transformSubState in (8,9,10)`, []);
-      await this.update({ transformSubState: UploadFail }, `${hasTransfer} and file_type=-100 and transformSubState=1`, []); // was about to begin
+      await this.update({ transformSubState: DownloadFail }, `${isInTransfer} and ${isComingDown}`, []);
+      await this.update({ transformSubState: UploadFail }, `${isInTransfer} and ${isGoingUp}`, []);
+      await this.update({ transformSubState: UploadFail }, `${hasTransfer} and ${isNewFile} and transformSubState=${Idle}`, []); // was about to begin
     });
   }
 

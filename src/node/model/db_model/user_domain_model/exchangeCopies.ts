@@ -1,10 +1,11 @@
 import type { SQLiteHelper } from "@quorvane/nm-db";
 import { TransformSubState, VersionState } from "@/common/constants/fileItem";
 import { baseColumns } from "@/node/model/db_model/user_domain_model/FileItem";
+import { hasWholeVersion, isKept } from "@/node/model/db_model/user_domain_model/fileRules";
 import { awayCopyTable } from "@/node/model/db_model/user_domain_model/tables";
 
 const { DownloadFail, DownloadSuccess, Idle, UploadSuccess } = TransformSubState;
-const { Not_Synced_Download, Synced_LocalChanged, Synced_OutOfDate, Synced_UpToDate } = VersionState;
+const { Not_Synced_Download, Synced_OutOfDate, Synced_UpToDate } = VersionState;
 
 /** More are not remembered. */
 const mostDrives = 3;
@@ -18,7 +19,7 @@ const isBack = "corpId=:corpId and driveMark=:to";
 const known = `select file_id from AwayCopy where ${isBack}`;
 const kept = (columns: string, id: string): string => `(select ${columns} from AwayCopy where file_id=${id} and driveMark=:to)`;
 /** One that had not got to its place yet still has to come. */
-const wasWhole = `${kept("versionState", "File.file_id")} in (${Synced_UpToDate},${Synced_LocalChanged})`;
+const wasWhole = kept(`${hasWholeVersion}`, "File.file_id");
 const state = `case when file_type<>2 then versionState when store_id=baseStoreId and ${wasWhole} then ${Synced_UpToDate}
   else ${Synced_OutOfDate} end`;
 
@@ -35,7 +36,7 @@ const putBy = [
     (select driveMark from AwayCopy where corpId=:corpId group by driveMark order by max(id) desc limit ${mostDrives})`,
   // Those that the member keeps come again: as downloads that have failed do.
   `update File set transformSubState=${DownloadFail}
-    where corpId=:corpId and diskPath<>'' and file_type=2 and syncFlag=1
+    where corpId=:corpId and diskPath<>'' and file_type=2 and ${isKept}
       and transformSubState in (${Idle},${DownloadSuccess},${UploadSuccess})`,
   `update File set versionState=${Not_Synced_Download} where corpId=:corpId and diskPath<>'' and file_type=2`,
   `update File set ${noBase} where ${isKnown}`,

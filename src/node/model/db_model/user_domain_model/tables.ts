@@ -4,6 +4,20 @@ import { BegunUpload } from "@/node/model/db_model/user_domain_model/BegunUpload
 import { CorpItem, CorpItemLocalFields } from "@/node/model/db_model/user_domain_model/CorpItem";
 import { FileItem, FileItemLocalFields } from "@/node/model/db_model/user_domain_model/FileItem";
 import { FolderReplacement } from "@/node/model/db_model/user_domain_model/FolderReplacement";
+import {
+  hasTransfer,
+  isDeleted,
+  isInTransfer,
+  isKept,
+  isLive,
+  isMisplaced,
+  isNeverListed,
+  isNewFile,
+  isNumbered,
+  isOutOfStep,
+  isStarred,
+  isUnsent,
+} from "@/node/model/db_model/user_domain_model/fileRules";
 import { copyColumns } from "@/node/model/db_model/user_domain_model/knownCopy";
 import { RecentFileItem } from "@/node/model/db_model/user_domain_model/RecentFileItem";
 import { RoomItem, RoomItemLocalFields } from "@/node/model/db_model/user_domain_model/RoomItem";
@@ -17,31 +31,6 @@ export const awayCopyTable = new RowTable("AwayCopy", AwayCopy, AwayCopy);
 export const folderReplacementTable = new RowTable("FolderReplacement", FolderReplacement, FolderReplacement);
 export const begunUploadTable = new RowTable("BegunUpload", BegunUpload, BegunUpload);
 export const begunDownloadTable = new RowTable("BegunDownload", BegunDownload, BegunDownload);
-
-/**
- * Conditions on rows of `File`. The partial indexes below hold only the rows that meet one; SQLite uses such an index when a
- * query has the very same words.
- */
-export const isLive = "file_status=1";
-/** On the server. */
-export const isDeleted = "file_status=2";
-export const isShown = "file_status=1 and isSaveAs=0";
-/** Upload placeholders count as files. */
-export const isFileRow = "file_type in (2,-100)";
-export const isInTransfer = "transformSubState in (2,3,8,9,10)";
-export const isOutOfStep = `${isShown} and ${isFileRow} and versionState<>3`;
-export const isNeverListed = `${isLive} and file_type=1 and listChildEver=0`;
-/** The copy has to follow the server to another place. */
-export const isMisplaced = "diskPath<>'' and relativePath<>'' and diskPath<>relativePath";
-/** It was given a number here, because another entry had its name. */
-export const isNumbered = "relativePath glob '*([0-9]*)*' and substr(relativePath, -length(name))<>name";
-/** Running, finished or failed. */
-export const hasTransfer = "transformState<>1";
-export const isStarred = "star=1";
-/** A new file that has not got to the server. */
-export const isUnsent = "file_type=-100 and transformSubState=12";
-/** The member has chosen to have it on this machine. */
-export const isKept = "syncFlag=1";
 
 /**
  * All that the orders of a file list need. They stand in the index, so that a long folder is read from there alone: its rows
@@ -79,7 +68,7 @@ const indexTexts = [
   `File_numbered on File(space_id) where ${isNumbered}`,
   "File_statIno on File(statIno) where diskPath<>''",
   `File_search on File(${searchColumns.join(", ")}) where ${isLive}`,
-  "File_sent on File(uploadFilePath) where file_type=-100",
+  `File_sent on File(uploadFilePath) where ${isNewFile}`,
   "File_uploadFilePath on File(uploadFilePath) where uploadFilePath<>''",
   "File_uploadFileId on File(uploadFileId) where uploadFileId<>''",
   `File_deleted on File(space_id) where ${isDeleted}`,
