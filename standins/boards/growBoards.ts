@@ -54,7 +54,9 @@ export function growBoards(world: BoardCompany): void {
   }
   for (const [name, department] of boardNames.teams) {
     const team = company.departments.find((one) => one.name === department);
-    if (team) grow({ name, teamId: String(team.id) }, random.between(5, 40));
+    if (!team) continue;
+    const own = company.members.filter((member) => company.isWithin(member, team.id)).slice(0, 12);
+    grow({ name, teamId: String(team.id), vids: own.map(vidOf) }, random.between(5, 40));
   }
   for (const name of boardNames.private) grow({ name, teamId: "", isPrivate: true }, random.between(5, 40));
   for (const [place, name] of boardNames.archived.entries()) {
