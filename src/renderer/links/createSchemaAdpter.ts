@@ -1,4 +1,5 @@
 import { inject, type App } from "vue";
+import { HOST } from "@/common/constants/driveHost";
 import { linkSchemes, schemeOf } from "@/common/linkSchemes";
 import { outsideAddress } from "@/common/outsideAddress";
 import type { AdvertFace } from "@/common/store/modules/advert";
@@ -71,8 +72,10 @@ export function createSchemaAdpter(app: App): SchemaAdpter {
     const shown = readDocumentAddress(url);
     const documentId = shown?.page === "document" ? shown.id : mode === "lettrio" ? url : undefined;
     const isAdminPage = address.pathname.startsWith("/disk/mngpage");
-    if ((documentId === undefined && !isAdminPage) || !(await isOnDriveServer(platform, address)))
-      return Logic.openSchemaUrl(url);
+    if (documentId === undefined && !isAdminPage) return Logic.openSchemaUrl(url);
+    // The maker's address of a document names one of the company's, whose windows ask their own server for it.
+    const isOurs = (documentId !== undefined && address.host === HOST) || (await isOnDriveServer(platform, address));
+    if (!isOurs) return Logic.openSchemaUrl(url);
     if (documentId === undefined) return openAdminPage(platform, address);
     if (store.state.config.openDocWithExternal) return Logic.openSchemaUrl(url);
     await Logic.openlettrio({ id: documentId, url }, { from: "openInWord" }).catch(() => Logic.openSchemaUrl(url)); // logged there

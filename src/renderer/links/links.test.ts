@@ -1,6 +1,7 @@
 import { flushPromises } from "@vue/test-utils";
 import { expect, test } from "vitest";
 import { inject } from "vue";
+import { REQUEST_ORIGIN } from "@/common/constants/driveHost";
 import { busKey } from "@/renderer/bus/bus";
 import {
   linkPlaceKey,
@@ -82,6 +83,7 @@ const links: Array<[what: string, link: string, opened?: unknown]> = [
   ["a document of a host named like ours", `${server}@away.test${document}`, inBrowser(`${server}@away.test${document}`)],
 
   ["the administration", `${server}/disk/mngpage?a=1#b`, ["openExternalBrowser", `${server}/disk/mngpage?a=1&token=secret#b`]],
+  ["a document by the maker's address", REQUEST_ORIGIN + document, asDocument("w2_1", REQUEST_ORIGIN + document)],
   ["the administration of another host", `${away}/disk/mngpage`, inBrowser(`${away}/disk/mngpage`)],
   ["the administration, unprotected", "http://drive.test:8443/disk/mngpage", inBrowser("http://drive.test:8443/disk/mngpage")],
 
