@@ -86,10 +86,11 @@ export function useDragAndMove(
     announce(files);
   }
 
-  /** Other programs take only what is on this machine. */
-  function tellMissing({ clientX: x, clientY: y }: DragEvent, files: readonly UIFileItem[]): void {
-    const isInWindow = x >= 0 && y >= 0 && x < innerWidth && y < innerHeight; // the drop's effect may be one from inside
-    if (!isInWindow && files.some((file) => !isOnline(file) && !isUpToDate(file)))
+  /** Other programs take only what is on this machine. Other windows of ours take all. */
+  function tellMissing({ clientX: x, clientY: y, dataTransfer }: DragEvent, files: readonly UIFileItem[]): void {
+    const isInWindow = x >= 0 && y >= 0 && x < innerWidth && y < innerHeight; // there a drop may also be refused
+    const isTaken = isInWindow || (dataTransfer?.dropEffect ?? "none") !== "none";
+    if (!isTaken && files.some((file) => !isOnline(file) && !isUpToDate(file)))
       messages.toast({ type: "error", message: "文件尚未下载到本机，请先下载" });
   }
 
