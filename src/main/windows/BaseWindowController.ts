@@ -35,6 +35,11 @@ export type WindowRequest = WindowOptions & {
   readonly query?: Readonly<Record<string, string>>;
 };
 
+/** When the whole screen has gone with the browser, the program ends meanwhile. */
+const reopenPauseMs = 1_000;
+/** A browser that is lost again so soon is not started for ever. */
+const calmMs = 60_000;
+
 type NavigateOptions = {
   readonly queryObject?: WindowRequest["query"];
   /** Some callers name it. The session is never written into an address, since the browser keeps a history of them. */
@@ -59,6 +64,8 @@ export class BaseWindowController {
   private readonly forceHide = new Set<string>();
   /** Windows with nothing to see yet, and how they are to be shown when somebody has asked for them meanwhile. */
   private readonly unready = new Map<AppWindow, (() => void) | undefined>();
+  private reopenTimer: NodeJS.Timeout | undefined;
+  private lostAtMs = -Infinity;
 
   constructor(
     readonly appId: string,
@@ -212,6 +219,16 @@ export class BaseWindowController {
     else show();
   }
 
+  /** For a face's main window: the member was using it when the browser ended. */
+  protected reopenWhenLost(window: AppWindow, open: () => void): void {
+    window.on("lost", () => {
+      if (!window.isVisible()) return;
+      const atMs = performance.now();
+      if (atMs - this.lostAtMs > calmMs) this.reopenTimer = setTimeout(open, reopenPauseMs);
+      this.lostAtMs = atMs;
+    });
+  }
+
   protected loadPage(window: AppWindow, address: string, query: WindowRequest["query"], options: LoadOptions = {}): void {
     const url = URL.canParse(address) ? address : this.getNavigateUrl(address, { queryObject: query });
     window.page.load(url, options).catch((error: unknown) => this.log.error(`${address} did not load`, error));
@@ -259,6 +276,7 @@ export class BaseWindowController {
 
   /** Done when the last page has ended: what it sends then still arrives. */
   async closeAllWindows(): Promise<void> {
+    clearTimeout(this.reopenTimer);
     this.setAllWindowForceClose();
     const closing = [...this.windows.values()].map((window) => {
       const gone = new Promise<void>((resolve) => void window.page.on("destroyed", resolve));

@@ -12,10 +12,6 @@ import type { ShellModule } from "@/main/lib/ShellModule";
 const mainId = "main";
 const unpackPage = "unpack.html";
 export const previewPage = "preview.html";
-/** When the whole screen has gone with the browser, the program ends meanwhile. */
-const reopenPauseMs = 1_000;
-/** A browser that is lost again so soon is not started for ever. */
-const calmMs = 60_000;
 
 export type NimbraWindowOptions = {
   readonly desktop: Desktop;
@@ -31,8 +27,6 @@ export type NimbraWindowOptions = {
 /** The windows of the drive, first of all its main window. */
 export class NimbraWindowController extends BaseWindowController implements ShellModule<"windowManager"> {
   private readonly mainBounds: KeptBounds;
-  private reopenTimer: NodeJS.Timeout | undefined;
-  private lostAtMs = -Infinity;
 
   constructor(private readonly options: NimbraWindowOptions) {
     super(faceId.drive, options.desktop, options.events);
@@ -58,9 +52,7 @@ export class NimbraWindowController extends BaseWindowController implements Shel
       stopWaiting();
       this.options.events.emit("main_window_open");
     });
-    window.on("lost", () => {
-      if (window.isVisible()) this.reopenSoon();
-    });
+    this.reopenWhenLost(window, () => void this.getOrOpenMainWindow());
     this.options.events.emit("loginIn");
     this.setWindowForceHide(mainId, true);
     this.mainBounds.follow(window);
@@ -74,17 +66,6 @@ export class NimbraWindowController extends BaseWindowController implements Shel
     const { isAutoRun, isStandalone } = this.options;
     if (this.getWindowByBizId(previewPage)) return;
     if (!isAutoRun() || (await isStandalone())) this.showOnTop(window);
-  }
-
-  private reopenSoon(): void {
-    const atMs = performance.now();
-    if (atMs - this.lostAtMs > calmMs) this.reopenTimer = setTimeout(() => void this.getOrOpenMainWindow(), reopenPauseMs);
-    this.lostAtMs = atMs;
-  }
-
-  override closeAllWindows(): Promise<void> {
-    clearTimeout(this.reopenTimer);
-    return super.closeAllWindows();
   }
 
   async getOrOpenMainWindow(): Promise<AppWindow | undefined> {

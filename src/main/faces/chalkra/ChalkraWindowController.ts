@@ -76,6 +76,7 @@ export class ChalkraWindowController extends BaseWindowController implements She
       },
     );
     window.on("hide", () => this.tellMainWindow(BLACKBOARD_WIN.CLOSE));
+    this.reopenWhenLost(window, () => void this.getOrOpenMainWindow());
     if (isMaximized) window.maximize();
     this.setWindowForceHide(mainId, true);
     this.mainBounds.follow(window);

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { ShellGlobals } from "@/common/contract/shellModules";
+import type { DesktopWindow } from "@/desktop/desktopWindow";
 import { openMainWindow, startScriptedShell, type ShellOptions } from "@/main/scriptedShell.fixture";
 
 const toggleDebug = { key: "F5", ctrl: true, alt: true, shift: true, meta: false };
@@ -73,6 +74,17 @@ test("who closes the window hides it; with the member it goes for good, and so d
   expect(window?.isVisible()).toBe(false);
   await shell.service?.ask("afterLoginOutFromNodeServer", "loginOut");
   await vi.waitFor(() => expect([shell.board(), existsSync(picture)]).toEqual([undefined, false]));
+});
+
+test("the window comes back when it is lost with the browser while the member reads it", async () => {
+  const shell = await open();
+  shell.click(linkTo("locationpost", { postId: "1" }));
+  await vi.waitFor(() => expect(shell.board()?.window.isVisible()).toBe(true));
+  const window = shell.board()?.window as DesktopWindow;
+  window.emit("lost");
+  window.end();
+  expect(shell.board()).toBeUndefined();
+  await vi.waitFor(() => expect(shell.board()?.window.isVisible()).toBe(true), 3_000);
 });
 
 test("each task list has a window, beside the last one", async () => {
