@@ -23,14 +23,17 @@ export function usePostScroll(
     else if (distanceToEnd(element) <= loadDistance && !pages.state.isendBottom) pages.loadNewer().catch(() => {});
   }
 
-  let lastTop = 0;
+  let last = { top: 0, width: 0, height: 0 };
   function onScroll(): void {
     const element = list.value;
     if (!element) return;
-    // What has grown below since the last frame is no reason to leave the end: only whoever scrolls up does.
+    const { scrollTop: top, clientWidth: width, clientHeight: height } = element;
+    const isResized = width !== last.width || height !== last.height;
+    // What has grown below since the last frame is no reason to leave the end, nor is another size of the window, at which the
+    // browser scrolls by itself: only whoever scrolls up does.
     if (distanceToEnd(element) <= 2) isAtEnd.value = true;
-    else if (element.scrollTop < lastTop) isAtEnd.value = false;
-    lastTop = element.scrollTop;
+    else if (top < last.top && !isResized) isAtEnd.value = false;
+    last = { top, width, height };
     loadMore();
   }
 
