@@ -7,7 +7,8 @@ import { Logger } from "@/renderer/platform/Logger";
 type DraftPlace = { readonly id: string; readonly isReply: boolean };
 type Draft = DraftPlace & { readonly data: EditorData };
 
-const settledMs = 1_000;
+/** Whoever writes without a pause loses no more than that. */
+const keepMs = 1_000;
 const logger = new Logger("renderer/pages/blackboard/useDraft");
 
 /** Keeps what is being written, and brings it back: after a change of place, after closing the window, after a crash. */
@@ -17,6 +18,7 @@ export function useDraft(place: () => DraftPlace, vid: () => string, show: (data
 
   function write(): void {
     clearTimeout(timer);
+    timer = undefined;
     if (!pending) return;
     const { id, isReply, data } = pending;
     pending = undefined;
@@ -47,8 +49,7 @@ export function useDraft(place: () => DraftPlace, vid: () => string, show: (data
   return {
     keep(data: EditorData): void {
       pending = { ...place(), data };
-      clearTimeout(timer);
-      timer = setTimeout(write, settledMs);
+      timer ??= setTimeout(write, keepMs);
     },
   };
 }
