@@ -1,6 +1,12 @@
+import { fileURLToPath } from "node:url";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
+import { boardPath } from "@/common/wire/boards";
 import { pageNamed, startForTest, type Nimbra } from "./nimbra";
+
+const picture = fileURLToPath(new URL("../src/renderer/static/emoji/0.png", import.meta.url));
+/** A second, on a busy machine. */
+const soon = { timeout: 3_000 };
 
 async function openBoards({ mainWindow, browser }: Nimbra): Promise<Page> {
   await mainWindow.evaluate("desktop.getGlobal('mainProcessModule').ChalkraWindowController.openMainWindow()");
@@ -70,4 +76,61 @@ test("two members discuss in a board of their own, from its making until it is a
   await own.getByTitle("查看归档").click();
   await own.getByRole("button", { name: "Zürich 搬家" }).click();
   await own.locator(".blackboard_post").filter({ hasText: "谁来订车？" }).waitFor();
+});
+
+test("a post with pictures is changed, a bot is given a command, and both members work on one task list", async (context) => {
+  const first = await startForTest(context);
+  const second = await startForTest(context, { join: first.profile });
+  const { control } = first;
+  const { vid } = await second.control.halyx();
+  const { name = "" } = (await control.members()).find((member) => member.vid === vid) ?? {};
+  const [own, theirs] = await Promise.all([openBoards(first), openBoards(second)]);
+  for (const page of [own, theirs]) await entry(page, "用户反馈与答疑").click();
+
+  await own.locator(".board_footer [contenteditable=true]").click();
+  await own.keyboard.type(`三台样机都通过了 @${name}`);
+  await own.getByRole("option", { name }).click();
+  await own.getByRole("button", { name: "表情", exact: true }).click();
+  await own.keyboard.press("Enter");
+  await own.keyboard.press("Escape");
+  const choosing = own.waitForEvent("filechooser");
+  await own.getByRole("button", { name: "图片", exact: true }).click();
+  await (await choosing).setFiles([picture, picture, picture]);
+  await own.getByRole("img", { name: "图片 3" }).waitFor();
+  await own.keyboard.press("Enter");
+  const postOn = (page: Page) => page.locator(".blackboard_post").filter({ hasText: `三台样机都通过了 @${name}` });
+  const widths = () =>
+    postOn(theirs)
+      .locator("img[src*=downloadpic]")
+      .evaluateAll((all) => all.map((one: any) => one.naturalWidth));
+  await expect.poll(widths).toEqual([48, 48, 48]);
+
+  await postOn(own).hover();
+  await postOn(own).getByTitle("更多").click();
+  await own.getByRole("menuitem", { name: "编辑" }).click();
+  await own.getByRole("button", { name: "取消编辑" }).waitFor();
+  await own.keyboard.press("End");
+  await own.keyboard.type("明天发货");
+  await own.keyboard.press("Enter");
+  await postOn(theirs).getByText("明天发货").waitFor();
+  await expect.poll(widths).toEqual([48, 48, 48]);
+
+  await own.getByRole("button", { name: "取消编辑" }).waitFor({ state: "hidden" });
+  await own.locator(".board_footer [contenteditable=true]").click();
+  await own.keyboard.type("/");
+  await own.getByRole("option").filter({ hasText: "查询谁在值班" }).click();
+  await write(own, ".board_footer", "明天");
+  for (const page of [own, theirs]) await page.locator(".blackboard_post").getByText("明天值班：王工").waitFor();
+
+  for (const page of [own, theirs]) await page.getByTitle("任务清单").click();
+  await own.getByPlaceholder("新建任务").fill("封样");
+  await own.keyboard.press("Enter");
+  const taskOn = (page: Page) => page.locator(".bb_task_row").filter({ hasText: "封样" });
+  await taskOn(theirs).waitFor(soon);
+  await control.misbehave({ peer: "drive", name: boardPath("modifybbtask"), times: 1, misdeed: { kind: "ret", ret: -1 } });
+  await taskOn(theirs).getByRole("checkbox").click();
+  await theirs.getByText("操作失败，请稍候重试").waitFor();
+  await taskOn(theirs).waitFor();
+  await taskOn(theirs).getByRole("checkbox").click();
+  await taskOn(own).waitFor({ state: "hidden", ...soon });
 });
