@@ -1,17 +1,5 @@
 import type { TaskCells, TaskListTable } from "@/common/contract/taskRecords";
-
-const names = [
-  "title",
-  "deadline",
-  "status",
-  "assignor",
-  "discuss_post_id",
-  "tags",
-  "priority",
-  "creator",
-  "create_time",
-  "remarks",
-] as const;
+import { cellNames } from "@/renderer/pages/blackboard/tasks/taskTable";
 
 /** A list as the board server stores it, with a column of the members' own that is called like one of the system's. */
 export const tableOf = (tasks: readonly TaskCells[], listId = "3"): TaskListTable => ({
@@ -20,7 +8,7 @@ export const tableOf = (tasks: readonly TaskCells[], listId = "3"): TaskListTabl
       id: listId,
       columns: [
         { id: "c99", name: "title", is_sys_field: false },
-        ...names.map((name, at) => ({ id: `c${at}`, name, is_sys_field: true })),
+        ...cellNames.map((name, at) => ({ id: `c${at}`, name, is_sys_field: true })),
       ],
     },
   ],
@@ -32,7 +20,7 @@ export const tableOf = (tasks: readonly TaskCells[], listId = "3"): TaskListTabl
         { id: "no task" },
         ...tasks.map((cells, row) => ({
           id: String(row + 1),
-          cell_values: Object.fromEntries(names.flatMap((name, at) => (name in cells ? [[`c${at}`, cells[name]]] : []))),
+          cell_values: Object.fromEntries(cellNames.flatMap((name, at) => (name in cells ? [[`c${at}`, cells[name]]] : []))),
         })),
       ],
     },

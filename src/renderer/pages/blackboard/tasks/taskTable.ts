@@ -19,7 +19,7 @@ export function HandleListData({ json_data }: Body): TaskList {
 export const getIdBySchemasName = (name: keyof TaskCells, columns: readonly TaskColumn[]): string | undefined =>
   columns.find((column) => column.is_sys_field && column.name === name)?.id;
 
-const cellNames = [
+export const cellNames = [
   "title",
   "deadline",
   "status",
