@@ -99,7 +99,7 @@ test("pages read pictures, and no other file", async () => {
   truncateSync(large, 10 * 2 ** 20 + 1);
   symlinkSync(file("id_key", "-----BEGIN"), join(folder, "link.png"));
   for (const other of [large, join(folder, "link.png"), folder, "/dev/zero"]) {
-    await expect(boards.getBase64ByPath({ path: other })).rejects.toThrow(/picture/);
-    await expect(boards.uploadPic({ path: other })).rejects.toThrow(/picture/);
+    await expect(boards.getBase64ByPath({ path: other })).rejects.toThrow(/picture|图片/);
+    await expect(boards.uploadPic({ path: other })).rejects.toThrow(/picture|图片/);
   }
 });
