@@ -5,6 +5,7 @@ import { expect, test } from "vitest";
 import { dropFiles, rowOf } from "./filesOnView";
 import { invokeFrom, pageNamed, startForTest } from "./nimbra";
 
+const onePixel = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
 const name = "试产 & 发布";
 const strip = (page: Page) => page.locator(".nb_announcement");
 
@@ -24,9 +25,17 @@ test("an announcement with all that it can hold is published, read, opened, tick
   await writing.getByRole("option", { name: colleagueName }).first().click();
   await keyboard.press("Enter");
   await keyboard.type("[ ] 测试记录 ");
-  const file = join(profile, "湿热测试.txt");
+  const [file, picture] = [join(profile, "湿热测试.txt"), join(profile, "样机.png")];
   await writeFile(file, "48 小时");
+  await writeFile(picture, Buffer.from(onePixel, "base64"));
   await dropFiles(writing, [file], ".ProseMirror");
+  await dropFiles(writing, [picture], ".ProseMirror");
+  await keyboard.press("Control+End");
+  await writing.locator(".ProseMirror > :last-child").click({ button: "right" });
+  await writing.getByRole("menuitem", { name: "插入样式" }).click();
+  await writing.getByRole("menuitem", { name: "插入表格" }).click();
+  await writing.locator(".nb_tableSize").click();
+  await keyboard.type("批次");
   const publish = (page: Page) => page.getByRole("button", { name: "发布" });
   const closed = writing.waitForEvent("close");
   await publish(writing).click(); // as soon as the file has gone up
@@ -39,6 +48,15 @@ test("an announcement with all that it can hold is published, read, opened, tick
     { white_board_card: { content: `请看 @${colleagueName}` } },
   ]);
   await others.getByRole("button", { name: "公告 未读" }).click();
+  await strip(others).getByRole("cell", { name: "批次" }).waitFor();
+  await expect
+    .poll(() =>
+      strip(others)
+        .locator("img")
+        .last()
+        .evaluate((image) => (image as any).naturalWidth),
+    )
+    .toBe(1);
   await strip(others).getByText("湿热测试.txt").click();
   await expect.poll(() => rowOf(others, "湿热测试.txt").getAttribute("aria-selected")).toBe("true");
   await strip(others).getByRole("checkbox").click();
@@ -56,7 +74,9 @@ test("an announcement with all that it can hold is published, read, opened, tick
   await publish(again).click();
   await again.getByText("公告已被更新，仍要发布吗？").waitFor();
   await again.keyboard.press("Escape");
+  const gone = again.waitForEvent("close");
   await again.locator(".closeMinMax_close").click();
+  await gone;
   await strip(own).getByRole("button", { name: "编辑" }).click();
   const later = await pageNamed(browser, "whiteBoard.html");
   await later.getByText("未保存的修改").waitFor();

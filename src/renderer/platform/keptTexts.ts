@@ -29,6 +29,7 @@ async function run<Answer>(mode: IDBTransactionMode, act: (texts: IDBObjectStore
   const transaction = (await open()).transaction(table, mode, { durability: "strict" });
   return new Promise((resolve, reject) => {
     const request = act(transaction.objectStore(table));
+    transaction.commit(); // also when the page ends before the answer comes
     transaction.oncomplete = () => resolve(request.result);
     transaction.onabort = () => reject(transaction.error);
   });
