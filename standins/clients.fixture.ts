@@ -8,7 +8,7 @@ import type { LinkMessage } from "@/common/wire/halyxLink";
 import { decipher, encipher } from "./halyx/cipher";
 import type { StandinsFile } from "./profile";
 
-export type HalyxReply = { readonly ret: number; readonly data: Record<string, unknown> };
+type HalyxReply = { readonly ret: number; readonly data: Record<string, unknown> };
 const parseExact = (digits: string): unknown => (Number.isSafeInteger(Number(digits)) ? Number(digits) : BigInt(digits));
 
 type Arrived = { readonly name: string; readonly record: unknown; readonly wasEnciphered: boolean };

@@ -23,7 +23,7 @@ export type Misdeed =
   | StorageMisdeed;
 
 /** What storage does besides. */
-export type StorageMisdeed =
+type StorageMisdeed =
   /** Takes or gives the first half of a block, and says so. */
   | { readonly kind: "half" }
   /** Takes the block, but wants to go on there. */

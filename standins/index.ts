@@ -13,7 +13,7 @@ import { Seats, type Seat } from "./seats";
 import { UpdateServer } from "./updates/UpdateServer";
 import { growMemory, openWorld } from "./world";
 
-export type StandinsOptions = {
+type StandinsOptions = {
   /** The client's profile folder: `standins.json` appears there once everything answers. */
   readonly profile: string;
   /** The same seed grows the same company, for a profile whose stand-ins have none yet. */

@@ -4,7 +4,7 @@ import { dirname, resolve } from "node:path";
 import { AlreadyRunning } from "./index";
 import { claimProfile, readStandinsFile, removeStandinsFile, writeStandinsFile, type StandinsFile } from "./profile";
 
-export type JoinedSeat = {
+type JoinedSeat = {
   readonly file: StandinsFile;
   /** The stand-ins that gave the seat are gone. */
   readonly ended: Promise<void>;

@@ -29,7 +29,7 @@ import { SignInCodes } from "./signInCodes";
 import { Storage, type StorageMemory } from "./storage/storage";
 
 /** One company, what its members do in it, and what they keep there for themselves. */
-export type CompanyParts = {
+type CompanyParts = {
   readonly company: Company;
   readonly directory: DirectoryChanges;
   readonly spaces: SpaceChanges;

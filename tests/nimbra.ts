@@ -15,7 +15,7 @@ import { outsidePartition } from "@/main/lib/outsidePartition";
 import { openControl, type Control } from "../standins/control";
 import { readStandinsFile } from "../standins/profile";
 
-export type NimbraOptions = {
+type NimbraOptions = {
   /** A folder that an earlier start has used; a new one when absent. */
   readonly profile?: string;
   /** Shares the stand-ins of that profile, as another member. */

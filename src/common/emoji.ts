@@ -196,7 +196,7 @@ const reactionShortcuts: Readonly<Record<string, string>> = {
   "1_5": "[星星]",
 };
 
-export type ReactionChoice = {
+type ReactionChoice = {
   /** Its identity, for the server and in stored posts. */
   readonly url: string;
   readonly emoji: Emoji;

@@ -5,7 +5,7 @@ export const systemSchemes = ["http", "https", "mailto", "halyx"] as const;
 export const programSchemes = ["nimbra", "nimbralocal", "lettrio", "lettriolocal", "chalkra"] as const;
 
 /** Commands that only pages of ours understand. */
-export const pageSchemes = ["adurladpter", "tknimbra"] as const;
+const pageSchemes = ["adurladpter", "tknimbra"] as const;
 
 /** All that a link may lead to. */
 export const linkSchemes = [...systemSchemes, ...programSchemes, ...pageSchemes];

@@ -30,7 +30,7 @@ export interface Desktop {
 export type Rect = { readonly x: number; readonly y: number; readonly width: number; readonly height: number };
 
 /** Handed to handlers that may keep the thing from happening. */
-export type Cancellable = { cancel(): void };
+type Cancellable = { cancel(): void };
 
 // ---- application
 
@@ -249,7 +249,7 @@ export interface Channels {
  * stay in the page and can be called; the same one arrives as the same function. What such a call answers as a function is
  * its undo, run when the page's document goes.
  */
-export type MemberKind = "call" | "sync" | "value";
+type MemberKind = "call" | "sync" | "value";
 export type MemberTable = Readonly<Record<string, MemberKind>>;
 
 /** Objects that own pages read by name. Nothing but the listed members is reachable. */

@@ -22,7 +22,7 @@ import type { HalyxTransport, LinkRecord } from "@/main/halyx/HalyxSocket";
 import type { ServiceChild } from "@/main/service/ServiceSupervisor";
 
 /** A test's own answers of the local service; a throw fails the call, with its `ret`. */
-export type ServiceScript = { readonly [M in keyof Calls]?: (...args: Parameters<Calls[M]>) => unknown };
+type ServiceScript = { readonly [M in keyof Calls]?: (...args: Parameters<Calls[M]>) => unknown };
 
 /** The local service as the shell sees it: a process with a channel, and its port once it is ready. */
 export class ScriptedService extends EventEmitter implements ServiceChild {
@@ -96,7 +96,7 @@ export class ScriptedService extends EventEmitter implements ServiceChild {
 }
 
 /** Halyx as it answers; a name without an answer stays silent. */
-export class ScriptedHalyx implements HalyxTransport {
+class ScriptedHalyx implements HalyxTransport {
   readonly received: Array<{ readonly name: string; readonly record: LinkRecord }> = [];
   private readonly events = new Events<Record<string, (record: never) => void>>();
 

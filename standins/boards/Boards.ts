@@ -70,7 +70,7 @@ export type Concern = {
   readonly at: number;
 };
 
-export type BoardHabits = { readonly notify: Map<string, number>; lab: Readonly<Record<string, number>>; concernsReadAt: number };
+type BoardHabits = { readonly notify: Map<string, number>; lab: Readonly<Record<string, number>>; concernsReadAt: number };
 
 /** The boards of a company, and what each member has set for themselves. */
 export class Boards {

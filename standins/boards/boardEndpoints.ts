@@ -15,7 +15,7 @@ function pageOf<Item>(items: readonly Item[], placeOf: (item: Item) => number, l
   return { list, last_id: String(list.length > 0 ? placeOf(list.at(-1) as Item) : lastid), has_more: left.length > list.length };
 }
 
-export const unreadPosts = ({ posts, readFloors }: Board, vid: string) =>
+const unreadPosts = ({ posts, readFloors }: Board, vid: string) =>
   posts
     .slice(readFloors.get(vid) ?? 0)
     .filter(({ creator, flag, tips }) => creator !== vid && flag !== PostFlag.DELETE_FLAG && !tips);

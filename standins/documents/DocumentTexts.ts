@@ -1,6 +1,6 @@
 import { applySplice, spliceAfter, spliceBetween, type Splice } from "./splices";
 
-export type DocumentText = { readonly text: string; readonly revision: number };
+type DocumentText = { readonly text: string; readonly revision: number };
 
 export type FormAnswer = { readonly vid: string; readonly answers: readonly string[] };
 

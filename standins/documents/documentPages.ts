@@ -11,7 +11,7 @@ import { worldOf, type World } from "../world";
 import { findRequest } from "./documentRequests";
 import { findDocument } from "./findDocument";
 
-export type DocumentRequest = {
+type DocumentRequest = {
   readonly method: string;
   readonly address: URL;
   readonly cookies: Cookies;

@@ -138,7 +138,7 @@ const describeTemplate = ({ tpl_id, type, tpl_name, cata, text }: Template, at: 
 const changes = { added: 0, deleted: 1, renamed: 2 } as const;
 
 /** Whoever may take it hears of it. */
-export function tellTemplate({ company }: World, by: Member, change: keyof typeof changes): void {
+function tellTemplate({ company }: World, by: Member, change: keyof typeof changes): void {
   const type = NoticeType.documentTemplatesChanged;
   const more = { msg_doctpl: { type: changes[change] } };
   tell(company, { type, by: by.vid, reaches: ({ vid }) => vid === by.vid, more });

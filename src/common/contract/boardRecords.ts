@@ -114,7 +114,7 @@ export type PostContent = { readonly messages: readonly RichMessage[]; readonly 
 export type BoardTag = { readonly tagid: string; readonly text: string; readonly postids?: readonly string[] };
 
 /** Known by the address of its picture. */
-export type Reaction = {
+type Reaction = {
   readonly url: string;
   /** 1: the signed-in member has given it. */
   readonly flag: number;

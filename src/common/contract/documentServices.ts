@@ -74,7 +74,7 @@ export type DocTemplate = {
   readonly user_level?: number;
 };
 
-export type DocTemplateCategory = {
+type DocTemplateCategory = {
   readonly cata: string;
   readonly cata_order: string;
   readonly tpl_item: readonly DocTemplate[];

@@ -1,7 +1,7 @@
 import { Call } from "@/common/contract/call";
 
 /** What has happened to a space or one of its files. */
-export type SpaceCard = {
+type SpaceCard = {
   readonly row1: string;
   readonly row2: string;
   readonly row3: string;
@@ -15,7 +15,7 @@ export type SpaceCard = {
 };
 
 /** Something that the member may open from now on. */
-export type ShareCard = Pick<SpaceCard, "row1" | "row2" | "row3" | "icon_url" | "msgtype"> & {
+type ShareCard = Pick<SpaceCard, "row1" | "row2" | "row3" | "icon_url" | "msgtype"> & {
   /** Of an online document. */
   readonly doc_url?: string;
   readonly file_forward_info?: {
@@ -48,7 +48,7 @@ export type ApplyCard = {
 };
 
 /** Somebody has named the member, in an online document or on a board. */
-export type MentionCard = {
+type MentionCard = {
   readonly title_msg?: { readonly content: readonly string[] };
   readonly title: string;
   readonly content: string;

@@ -1,4 +1,4 @@
-export const CANCEL_ERROR_MESSAGE = "user cancel request";
+const CANCEL_ERROR_MESSAGE = "user cancel request";
 
 /** List of the calls that cancel no earlier ones. */
 const noState = "no_state";

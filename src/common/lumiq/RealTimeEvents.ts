@@ -74,4 +74,4 @@ export class RealTimeEvents {
 }
 
 /** Half of all devices, told by the last digit of their id. */
-export const isABTestAUser = (deviceId: string): boolean => deviceId.length > 1 && /[0-7]$/.test(deviceId);
+const isABTestAUser = (deviceId: string): boolean => deviceId.length > 1 && /[0-7]$/.test(deviceId);

@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 
 /** Where the host app keeps its logs, whether or not it is there. */
-export const getHalyxLocalLogPath = (userData: string): string => join(userData, "..", "Quorvane", "HalyxLocal", "Log");
+const getHalyxLocalLogPath = (userData: string): string => join(userData, "..", "Quorvane", "HalyxLocal", "Log");
 
 /** For whatever the program records of itself: beside the host app's own logs when there are any. */
 export function getLogRoot(userData: string): string {

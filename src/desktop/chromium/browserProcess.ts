@@ -11,7 +11,7 @@ import { DevTools, type Target } from "@/desktop/chromium/devTools";
 import { nameEncoding } from "@/desktop/chromium/nameEncoding";
 import { anchorAddress } from "@/desktop/chromium/ownPages";
 
-export type BrowserOptions = {
+type BrowserOptions = {
   /** Full path or a name on PATH. */
   readonly program: string;
   readonly profile: string;

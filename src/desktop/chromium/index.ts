@@ -37,7 +37,7 @@ import { WindowsStandIn } from "@/desktop/system/windowsStandIn";
 import type { XSelection } from "@/desktop/system/xSelection";
 import type { Desktop, Drag, Screens, Session } from "@/desktop/types";
 
-export type DesktopOptions = {
+type DesktopOptions = {
   readonly app: ApplicationOptions;
   readonly versionCode: string;
   /** Such as ":0". Nothing: no window is seen, and pages work all the same. */

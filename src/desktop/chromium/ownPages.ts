@@ -85,7 +85,7 @@ export const findPageFile = (pagesFolder: string, file: string): string | undefi
 /** Text in, text out: the bridge knows what they mean. */
 export type BlockingCall = (body: string) => Promise<string>;
 
-export type OwnPagesOptions = {
+type OwnPagesOptions = {
   /** The built pages. */
   readonly pagesFolder: string;
   /** Asks a server in the name of the default session. */

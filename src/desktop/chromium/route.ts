@@ -6,8 +6,8 @@ import { callbackify } from "node:util";
 import { isLoopback } from "@/common/node/isLoopback";
 import type { ServerTrust } from "@/desktop/chromium/serverTrust";
 
-export type ProxyLogin = { readonly username: string; readonly password: string };
-export type RequestHead = { readonly method?: string; readonly headers: OutgoingHttpHeaders };
+type ProxyLogin = { readonly username: string; readonly password: string };
+type RequestHead = { readonly method?: string; readonly headers: OutgoingHttpHeaders };
 export type HostResolver = (host: string, port: number) => { readonly host: string; readonly port: number };
 
 /** How one session reaches the network: directly, or through the company's proxy. */

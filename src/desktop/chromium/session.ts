@@ -13,7 +13,7 @@ import { WebViews } from "@/desktop/chromium/webView";
 import type { KeyPress } from "@/desktop/system/accelerators";
 import type { Download, Session, SessionRequest, SessionResponse } from "@/desktop/types";
 
-export type SessionParts = {
+type SessionParts = {
   readonly route: Route;
   /** Starts the session's browser process when it does not run. */
   readonly browser: () => Promise<BrowserProcess>;

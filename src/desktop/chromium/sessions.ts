@@ -15,7 +15,7 @@ import type { Sessions, ShownFolders } from "@/desktop/types";
 /** `onSpawned` is called before the process can open a window. */
 export type StartProcess = (onSpawned: (pid: number) => void) => Promise<BrowserProcess>;
 
-export type SessionsOptions = {
+type SessionsOptions = {
   /** One profile folder a partition is kept below it. */
   readonly profilesFolder: string;
   readonly headless: boolean;

@@ -3,7 +3,7 @@ import type { XTrayIcon } from "@/desktop/chromium/xTray";
 import { ModelTray } from "@/desktop/system/menus";
 import type { MenuItem, Tray, Trays } from "@/desktop/types";
 
-export type TrayParts = {
+type TrayParts = {
   readonly display: string;
   readonly programIcon: string;
   readonly draw: (file: string, size: number) => Promise<Pixels | undefined>;

@@ -20,7 +20,7 @@ import { DesktopWindows } from "@/desktop/desktopWindows";
 import type { PageStart } from "@/desktop/page/messages";
 import type { Rect, WindowOptions } from "@/desktop/types";
 
-export type WindowParts = {
+type WindowParts = {
   readonly opener: PageOpener;
   /** Nothing in headless runs. */
   readonly display: XDisplay | undefined;

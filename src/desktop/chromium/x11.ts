@@ -41,7 +41,7 @@ const predefined = {
 
 export type WantedStates = { readonly isMaximized: boolean; readonly isFullScreen: boolean; readonly isOnTop: boolean };
 
-export type WantedWindow = {
+type WantedWindow = {
   readonly bounds: Rect;
   readonly states: WantedStates;
   /** In the taskbar and in lists of windows. */

@@ -3,7 +3,7 @@ import { type Pixels, XPictures } from "@/desktop/chromium/xPicture";
 import { ask } from "@/desktop/chromium/x11";
 import { XSelection } from "@/desktop/system/xSelection";
 
-export type TrayEvents = {
+type TrayEvents = {
   /** In pixels of the screen. */
   readonly onPress: (button: number, x: number, y: number) => void;
   /** For a square of that side. */

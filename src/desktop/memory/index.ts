@@ -42,14 +42,14 @@ export type MemoryDesktopOptions = {
 };
 
 /** Thrown by `exit`, where a real process ends. */
-export class ProcessEnd extends Error {
+class ProcessEnd extends Error {
   constructor(readonly code: number) {
     super(`the process ended with code ${code}`);
   }
 }
 
 /** The process around the application, as far as it can be seen from outside. */
-export class MemoryMachine implements Machine {
+class MemoryMachine implements Machine {
   exitCode: number | undefined;
   readonly launched: Array<readonly string[]> = [];
   readonly schemes = new Map<string, readonly string[]>();
@@ -68,7 +68,7 @@ export class MemoryMachine implements Machine {
   }
 }
 
-export class MemoryLock implements InstanceLock {
+class MemoryLock implements InstanceLock {
   isTakenByOther = false;
   private onSecondStart: ((args: readonly string[]) => void) | undefined;
 

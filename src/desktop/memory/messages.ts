@@ -25,7 +25,7 @@ export class MemoryPublished extends DesktopPublished {
   }
 }
 
-export type MemoryShell = {
+type MemoryShell = {
   readonly channels: DesktopChannels;
   readonly published: DesktopPublished;
   readonly windows: DesktopWindows;

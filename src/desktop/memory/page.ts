@@ -15,7 +15,7 @@ export type PageScript = {
   run?(page: MemoryPage, code: string): unknown;
 };
 
-export type PageSurroundings = {
+type PageSurroundings = {
   readonly turns: Turns;
   readonly script: PageScript;
   /** A fresh bridge for the document at that address. */
@@ -26,7 +26,7 @@ export type PageSurroundings = {
   onFirstPaint(): void;
 };
 
-export type Load = { readonly url: string; readonly userAgent?: string };
+type Load = { readonly url: string; readonly userAgent?: string };
 
 export class MemoryPage implements Page {
   /** Everything that was sent to the page, oldest first. */
@@ -159,7 +159,7 @@ export class MemoryPage implements Page {
   }
 }
 
-export class MemoryWebView implements WebView {
+class MemoryWebView implements WebView {
   readonly loads: Load[] = [];
   readonly sent: unknown[] = [];
   readonly styles: string[] = [];

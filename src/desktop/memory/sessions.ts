@@ -64,7 +64,7 @@ const reaches = (cookie: Held, { hostname, pathname, protocol }: URL): boolean =
   (!cookie.secure || protocol === "https:");
 
 /** A download that the test brings to its end. */
-export class MemoryDownload implements Download {
+class MemoryDownload implements Download {
   savePath = "";
   saveFilters: readonly FileFilter[] = [];
   private readonly events = new Events<{ interrupted: (state: DownloadState) => void; done: (state: DownloadState) => void }>();

@@ -6,7 +6,7 @@ const withControl = new Set("bdefghijklmnopqrstuw0123456789+-=_");
 const betweenPages = new Set(["arrowleft", "arrowright", "home", "d", "e", "f"]);
 const betweenTabs = new Set(["tab", "pageup", "pagedown", "f4"]);
 
-export function isBrowserShortcut(event: KeyboardEvent, isTyping: boolean): boolean {
+function isBrowserShortcut(event: KeyboardEvent, isTyping: boolean): boolean {
   const { altKey, shiftKey } = event;
   const hasControl = event.ctrlKey || event.metaKey;
   const key = event.key.toLowerCase();

@@ -1,7 +1,7 @@
 import { askForNewWindows } from "@/desktop/page/leaving";
 
 /** What a web view's page may tell its holder. It comes from outside: the shell believes none of it. */
-export type ViewMessage = { readonly open: string } | { readonly text: string };
+type ViewMessage = { readonly open: string } | { readonly text: string };
 
 declare global {
   interface Window {

@@ -4,13 +4,13 @@ const edgeWidth = 5;
 const cornerWidth = 12;
 
 /** Moves and sizes go through the shell: Chromium holds the pointer, so the window manager can't take the window over. */
-export type FrameActions = {
+type FrameActions = {
   take(grip: Grip, x: number, y: number): void;
   drag(x: number, y: number): void;
   toggleMaximized(): void;
 };
 
-export function edgeAt(x: number, y: number, width: number, height: number): Exclude<Grip, "title"> | undefined {
+function edgeAt(x: number, y: number, width: number, height: number): Exclude<Grip, "title"> | undefined {
   if (Math.min(x, y, width - 1 - x, height - 1 - y) >= edgeWidth) return undefined;
   const upDown = y < cornerWidth ? "n" : y >= height - cornerWidth ? "s" : "";
   const leftRight = x < cornerWidth ? "w" : x >= width - cornerWidth ? "e" : "";

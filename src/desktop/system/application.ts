@@ -6,7 +6,7 @@ import type { InstanceLock } from "@/desktop/system/profileLock";
 import type { App, AppEvents, PathName } from "@/desktop/types";
 
 /** What the application needs of the layer around it. */
-export interface ApplicationHost {
+interface ApplicationHost {
   /** Closes every window for good: `close` and `closed` are reported, but nobody can refuse. */
   closeWindows(): Promise<void>;
   /** Light colours for every page there is and will be. */

@@ -28,7 +28,7 @@ type OpenDialog = {
   answer(answer: DialogAnswer): void;
 };
 
-export type PageDialogsOptions = {
+type PageDialogsOptions = {
   /** Where the page of all dialogs is served. */
   readonly pageAddress: string;
   /** Lets a page answer dialogs before they open: for tests. */

@@ -37,7 +37,7 @@ const platformNames: Partial<Record<NodeJS.Platform, string>> = { darwin: "MacOS
 const neededFields = ["vlSid", "vlUin", "nimbraUin", "vlSkey", "corpId", "vid"] as const;
 
 /** What the sign-in state tells the windows. */
-export type LoginAnnouncer = {
+type LoginAnnouncer = {
   /** Windows' copies of the fields are old. */
   fieldsChanged(): void;
   /** The session has changed; windows read it anew. */

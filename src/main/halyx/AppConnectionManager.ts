@@ -6,7 +6,7 @@ import type { HalyxTransport, LinkRecord } from "@/main/halyx/HalyxSocket";
 import { HalyxRequests, type RequestOptions } from "@/main/halyx/HalyxRequests";
 import type { ShellModule } from "@/main/lib/ShellModule";
 
-export type IpcRequestOptions = RequestOptions & {
+type IpcRequestOptions = RequestOptions & {
   /** Answers the whole reply with its result code, not its data alone. */
   readonly slient?: boolean;
 };
@@ -21,7 +21,7 @@ type ProxyData = {
   readonly password?: string;
 };
 
-export type ConnectionFacts = {
+type ConnectionFacts = {
   readonly appVersion: string;
   readonly appPath: string;
   readonly isStandalone: () => Promise<boolean>;

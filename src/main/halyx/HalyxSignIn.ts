@@ -3,7 +3,7 @@ import { Logger } from "@/common/logsink";
 import type { AppConnectionManager } from "@/main/halyx/AppConnectionManager";
 
 /** Scenes that the sign-in page explains. */
-export type SignInFailure = "halyxGetVidFail" | "followHalyxLoginFail" | "loginOpenDisk";
+type SignInFailure = "halyxGetVidFail" | "followHalyxLoginFail" | "loginOpenDisk";
 
 const driveNotOpen = -2;
 

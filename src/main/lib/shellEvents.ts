@@ -1,7 +1,7 @@
 import { Events } from "@/common/events";
 
 /** What the shell's modules tell one another. */
-export type ShellEvents = {
+type ShellEvents = {
   /** The local service answers calls. */
   NODE_SERVER_READY: () => void;
   /** The local service has gone and is being started again: its port is another one from now on. */

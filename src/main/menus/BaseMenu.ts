@@ -5,11 +5,11 @@ import type { DebugMode } from "@/main/menus/DebugMode";
 type Template = readonly MenuItem[];
 
 /** A face's menu before and after the sign-in, by kind of system. A face without one leaves that of another in place. */
-export type MenuTemplates = Partial<
+type MenuTemplates = Partial<
   Record<"isNotLoginWinMenu" | "isLoginWinMenu" | "isNotLoginMacMenu" | "isLoginNotNeedUpdateMacMenu", Template>
 >;
 
-export type MenuState = { readonly logined: boolean };
+type MenuState = { readonly logined: boolean };
 
 /** The application menu of one face. */
 export class BaseMenu {

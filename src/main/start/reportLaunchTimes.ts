@@ -2,7 +2,7 @@ import { Logger } from "@/common/logsink";
 import { lumiq } from "@/common/lumiq";
 
 /** In milliseconds since the epoch. */
-export type LaunchTimes = Readonly<Record<"processStart" | "shellStart" | "shellReady" | "mainWindowShown", number>>;
+type LaunchTimes = Readonly<Record<"processStart" | "shellStart" | "shellReady" | "mainWindowShown", number>>;
 
 /** Something held the start up that says nothing about the program, such as a machine that went to sleep. */
 const longestMs = 60_000;

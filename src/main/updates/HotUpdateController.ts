@@ -15,7 +15,7 @@ const firstPages: Readonly<Record<string, string>> = {
   lettrio: "nimbralocal://public.action/openlettriolistpage",
 };
 
-export type HotUpdateNeeds = {
+type HotUpdateNeeds = {
   readonly desktop: Desktop;
   readonly preference: Preference;
   readonly feed: string;

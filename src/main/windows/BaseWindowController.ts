@@ -29,7 +29,7 @@ const webViewPartitions: Readonly<Record<string, string>> = {
   "webview.html": outsidePartition,
 };
 
-export type WindowRequest = WindowOptions & {
+type WindowRequest = WindowOptions & {
   /** The business id: one live window each. */
   readonly id: string;
   readonly query?: Readonly<Record<string, string>>;

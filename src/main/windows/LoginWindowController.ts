@@ -33,7 +33,7 @@ const signOutScenes: ReadonlySet<string> = new Set([
   "corpListIsNero",
 ]);
 
-export type LoginWindowOptions = {
+type LoginWindowOptions = {
   readonly desktop: Desktop;
   readonly account: LoginController;
   readonly codeSignIn: CodeSignIn;

@@ -13,7 +13,7 @@ const mainId = "main";
 const unpackPage = "unpack.html";
 export const previewPage = "preview.html";
 
-export type NimbraWindowOptions = {
+type NimbraWindowOptions = {
   readonly desktop: Desktop;
   readonly preference: Preference;
   readonly events: EventCenter;

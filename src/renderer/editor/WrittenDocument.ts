@@ -3,7 +3,7 @@ import { forEachUpload } from "@/renderer/editor/uploads/RunningUploads";
 import { linesOf, textOf, writeRecord } from "@/renderer/editor/documentRecord";
 import type { DocumentRecord } from "@/renderer/editor/storedDocument";
 
-export type MentionInText = {
+type MentionInText = {
   readonly vid: string;
   readonly name: string;
   /** What the line says there, 40 signs at most. */

@@ -8,7 +8,7 @@ type Later = Promise<void>;
 /** Whose folder an upload goes to; the names are those of the request. */
 export type CommonParams = Readonly<Record<"vid" | "corpid" | "father_id" | "space_id", string>>;
 
-export type DataSource = {
+type DataSource = {
   readonly roomId: string;
   /** The folder on view, or a mark for a view that is no folder. */
   readonly folderId: string;

@@ -44,7 +44,7 @@ const classOf: ReadonlyMap<string, PreviewClass> = new Map(
     extensions.split(" ").map((extension) => [extension, name as PreviewClass] as const),
   ),
 );
-export const getFileClass = (name: string): PreviewClass => classOf.get(getFileExt(name).toLowerCase()) ?? "other";
+const getFileClass = (name: string): PreviewClass => classOf.get(getFileExt(name).toLowerCase()) ?? "other";
 
 const isOfClass =
   (...wanted: readonly PreviewClass[]) =>

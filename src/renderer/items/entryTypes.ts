@@ -8,10 +8,10 @@ const oneOf =
 // What the number of a `FileType` stands for. Collection forms are no documents.
 export const isDirType = oneOf(FileType.kEntryDir);
 export const isFileType = oneOf(FileType.kEntryFile);
-export const isWordV1Type = oneOf(FileType.kEntryWordV1, FileType.kEntryLinkWordV1);
-export const isExcelV1Type = oneOf(FileType.kEntryExcelV1, FileType.kEntryLinkExcelV1);
-export const isWordV2Type = oneOf(FileType.kEntryWordV2, FileType.kEntryLinkWordV2);
-export const isExcelV2Type = oneOf(FileType.kEntryExcelV2, FileType.kEntryLinkExcelV2);
+const isWordV1Type = oneOf(FileType.kEntryWordV1, FileType.kEntryLinkWordV1);
+const isExcelV1Type = oneOf(FileType.kEntryExcelV1, FileType.kEntryLinkExcelV1);
+const isWordV2Type = oneOf(FileType.kEntryWordV2, FileType.kEntryLinkWordV2);
+const isExcelV2Type = oneOf(FileType.kEntryExcelV2, FileType.kEntryLinkExcelV2);
 export const isWordDocType = (type: number): boolean => isWordV1Type(type) || isWordV2Type(type);
 export const isExcelDocType = (type: number): boolean => isExcelV1Type(type) || isExcelV2Type(type);
 export const isOldDocType = (type: number): boolean => isWordV1Type(type) || isExcelV1Type(type);

@@ -58,7 +58,7 @@ export const isSigning = isInStep(UploadSigning);
 export const isSyncing = isInStep(DownloadPending, Downloading, UploadPending, UploadSigning, Uploading);
 export const isSyncingShowDesc = isInStep(DownloadPending, Downloading, UploadPending, Uploading);
 export const isTransformFail = isInStep(DownloadFail, UploadFail);
-export const isDownloading = isInStep(DownloadPending, Downloading);
+const isDownloading = isInStep(DownloadPending, Downloading);
 export const isUploading = ({ transformState, transformSubState }: Synced): boolean =>
   transformState === TransformState.Uploading && transformSubState === Uploading;
 export const isCancelable = (file: Synced): boolean =>
@@ -120,7 +120,7 @@ export function getCreationDesc(file: Typed & Pick<UIFileItem, "operateType">): 
 }
 
 /** By the server's number of the operation; to be translated. */
-export const getOperationDesc = (operation: number): string => operationVerbs[operation] ?? "";
+const getOperationDesc = (operation: number): string => operationVerbs[operation] ?? "";
 
 /** Of a transfer in the list of transfers; "" while nothing has begun. */
 export function getTransimtterSyncClass(file: Synced): string {

@@ -1,9 +1,9 @@
 import { FILELIST_SORTTYPE } from "@/common/constants/fileItem";
 
 // How pages name the order of a file list, and what they send for it.
-export const SORT_TYPES = { ASCENDING: "up", DESCENDING: "down" } as const;
+const SORT_TYPES = { ASCENDING: "up", DESCENDING: "down" } as const;
 export type SortType = (typeof SORT_TYPES)[keyof typeof SORT_TYPES];
-export const SORT_TYPES_KV: Readonly<Record<SortType, boolean>> = { up: true, down: false };
+const SORT_TYPES_KV: Readonly<Record<SortType, boolean>> = { up: true, down: false };
 
 export const SORT_KEYS = {
   NAME: "FileName",

@@ -52,7 +52,7 @@ export const memberKey = (type: number | undefined, id: string): string =>
 export const keyOfEntry = ({ type, id }: Pick<MemberEntry, "type" | "id">): string => memberKey(type, String(id));
 
 /** Members in their order, the manager first, then departments. */
-export function setDisplayAuthList(
+function setDisplayAuthList(
   authList: readonly MemberEntry[],
   { includeManager = true }: { readonly includeManager?: boolean } = {},
 ): readonly MemberEntry[] {

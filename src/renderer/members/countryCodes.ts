@@ -1,6 +1,6 @@
 import type { Language } from "@/common/contract/shellModules";
 
-export type CountryCode = {
+type CountryCode = {
   /** Of two letters. Two names can stand for one region. */
   readonly region: string;
   /** In simplified Chinese. */

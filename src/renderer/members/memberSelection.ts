@@ -14,20 +14,19 @@ export type MemberNode = {
 
 const isSame = (one: MemberNode, other: MemberNode): boolean => one.key === other.key && one.depth === other.depth;
 
-export const isTreeNodeSelected = (node: MemberNode, list: readonly MemberNode[]): boolean =>
-  list.some((one) => isSame(one, node));
+const isTreeNodeSelected = (node: MemberNode, list: readonly MemberNode[]): boolean => list.some((one) => isSame(one, node));
 
-export const removeTreeNodeFromSelection = <Node extends MemberNode>(node: Node, list: readonly Node[]): readonly Node[] =>
+const removeTreeNodeFromSelection = <Node extends MemberNode>(node: Node, list: readonly Node[]): readonly Node[] =>
   list.filter((one) => !isSame(one, node));
 
 /** Members first, then departments. The manager is never chosen. */
-export function addTreeNodeToSelection<Node extends MemberNode>(node: Node, list: readonly Node[]): readonly Node[] {
+function addTreeNodeToSelection<Node extends MemberNode>(node: Node, list: readonly Node[]): readonly Node[] {
   if (node.auth === AuthType.kManage || isTreeNodeSelected(node, list)) return list;
   return node.isDepartment ? [...list, node] : [node, ...list];
 }
 
 /** What all of them have in their menus, named as for several. One alone has its own menu. */
-export function buildSelectionMenu<Node extends MemberNode>(
+function buildSelectionMenu<Node extends MemberNode>(
   nodes: readonly Node[],
   menuOf: (node: Node) => LevelMenu,
   nameOf: (entry: LevelItem) => string | undefined = ({ multipleValue, value }) => multipleValue ?? value,

@@ -4,7 +4,7 @@ import { departmentRow, memberRow, pathText } from "@/renderer/members/directory
 import { usePlatform } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/platform/useStore";
 
-export type ShownPart = {
+type ShownPart = {
   /** Departments alone. */
   readonly fromAdmin?: boolean;
   /** The member's friends of the consumers' messenger, who are in no department. */

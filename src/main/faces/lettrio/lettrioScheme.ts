@@ -1,7 +1,7 @@
 import { parseSchemeUrl, type SchemeUrl } from "@/common/schemeUrl";
 
 /** What a link that the installed program was started with is for. */
-export const SCHEME_TYPE = {
+const SCHEME_TYPE = {
   NONE: "NONE",
   UNKNOW: "UNKNOW",
   LETTRIO_OPEN_MAIN: "LETTRIO_OPEN_MAIN",
@@ -17,7 +17,7 @@ const types: ReadonlyMap<string, keyof typeof SCHEME_TYPE> = new Map([
   ["/formTemplate", "LETTRIO_FORM_TEMPLATE"],
 ]);
 
-export function getSchemeTypeByUrl(url: SchemeUrl | undefined): keyof typeof SCHEME_TYPE {
+function getSchemeTypeByUrl(url: SchemeUrl | undefined): keyof typeof SCHEME_TYPE {
   if (!url) return "NONE";
   return (url.protocol.startsWith("lettriolocal:") && types.get(url.pathname)) || "UNKNOW";
 }

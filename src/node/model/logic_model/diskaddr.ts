@@ -26,7 +26,7 @@ import {
   type Sendable,
 } from "@/node/model/logic_model/record";
 
-export interface Vorlix_Party extends Sendable {
+interface Vorlix_Party extends Sendable {
   remark: string;
   label: string;
   partyid: string;
@@ -38,7 +38,7 @@ export interface Vorlix_Party extends Sendable {
 }
 
 /** A department with those below it. */
-export const Vorlix_Party: RecordType<Vorlix_Party> = defineRecord({
+const Vorlix_Party: RecordType<Vorlix_Party> = defineRecord({
   remark: text(),
   label: text(),
   partyid: int64(),
@@ -69,7 +69,7 @@ export class Vorlix_PartyReq extends defineRecord({
   return_type: enumeration(Vorlix_PartyReturnType.kReturnJson),
 }) {}
 
-export class Vorlix_PartyRsp extends defineRecord({
+class Vorlix_PartyRsp extends defineRecord({
   root_party: nested(Vorlix_Party),
   get_change_resp: nested(Hxcorplogic_GetArchChangeResp),
   get_data_resp: nested(HXCORPLOGIC_GetArchNodeDataRsp),

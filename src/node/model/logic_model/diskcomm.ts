@@ -52,13 +52,13 @@ export class Vorlix_Member extends defineRecord({
   attr2: int64(),
 }) {}
 
-export class Vldiskfilecomm_FilePathPair extends defineRecord({
+class Vldiskfilecomm_FilePathPair extends defineRecord({
   id: text(),
   name: text(),
 }) {}
 
 /** One path, from the space down to the item itself. */
-export class Vldiskfilecomm_FilePathItem extends defineRecord({
+class Vldiskfilecomm_FilePathItem extends defineRecord({
   pair_items: listOf(Vldiskfilecomm_FilePathPair),
 }) {}
 
@@ -203,7 +203,7 @@ export class Vldiskfilecomm_SecureSetting extends defineRecord({
   share_url_no_approve_default_auth: int32(),
 }) {}
 
-export class Vldiskfilecomm_Role extends defineRecord({
+class Vldiskfilecomm_Role extends defineRecord({
   type: int32(),
   auth: int32(),
 }) {}
@@ -214,7 +214,7 @@ export class Vldiskfilecomm_UserRoleInfo extends defineRecord({
   allow_operations: numbers(),
 }) {}
 
-export interface Vldiskfilecomm_DirTree extends Sendable {
+interface Vldiskfilecomm_DirTree extends Sendable {
   req_id: string;
   name: string;
   sub_dir: Vldiskfilecomm_DirTree[];
@@ -223,7 +223,7 @@ export interface Vldiskfilecomm_DirTree extends Sendable {
 }
 
 /** The folders of an upload, sent ahead of its files. */
-export const Vldiskfilecomm_DirTree: RecordType<Vldiskfilecomm_DirTree> = defineRecord({
+const Vldiskfilecomm_DirTree: RecordType<Vldiskfilecomm_DirTree> = defineRecord({
   req_id: text(),
   name: text(),
   sub_dir: listOf((): RecordType<Vldiskfilecomm_DirTree> => Vldiskfilecomm_DirTree),

@@ -26,7 +26,7 @@ export class Vorlix_MemberMgrReq extends defineRecord({
   party_id: int64(),
 }) {}
 
-export class Vorlix_MemberMgrRsp extends defineRecord({
+class Vorlix_MemberMgrRsp extends defineRecord({
   vid: int64(),
   del_vids: texts(),
   del_party_ids: texts(),
@@ -46,7 +46,7 @@ export class Vorlix_PartyMgrReq extends defineRecord({
   op: enumeration(Vorlix_MoveOperation.kMoveUp),
 }) {}
 
-export class Vorlix_PartyMgrRsp extends defineRecord({
+class Vorlix_PartyMgrRsp extends defineRecord({
   party_id: int64(),
   patch_list: listOf(HXCORPLOGIC_Patch),
 }) {}
@@ -56,7 +56,7 @@ export class Vorlix_CheckAuthReq extends defineRecord({
   corp_id: int64(),
 }) {}
 
-export class Vorlix_CheckAuthRsp extends defineRecord({
+class Vorlix_CheckAuthRsp extends defineRecord({
   is_manager: int32(),
   is_diskcorp: boolean(),
   is_partner: boolean(),
@@ -89,7 +89,7 @@ export class Vorlix_ActiveReq extends defineRecord({
   name: text(),
 }) {}
 
-export class Vorlix_ActiveRsp extends defineRecord({
+class Vorlix_ActiveRsp extends defineRecord({
   name: text(),
 }) {}
 

@@ -23,7 +23,7 @@ export class Vorlix_PreviewRsp extends defineRecord({
   url: text(),
 }) {}
 
-export class Vorlix_ViewFileReq extends defineRecord({
+class Vorlix_ViewFileReq extends defineRecord({
   func: enumeration(Vorlix_ViewFileFunc.kGetFileByPath),
   from: enumeration(Vorlix_FromType.kWeb),
   vid: int64(),
@@ -35,7 +35,7 @@ export class Vorlix_ViewFileReq extends defineRecord({
   engine: enumeration(Vorlix_ConvertEngine.kUnknowConvertEngine),
 }) {}
 
-export class Vorlix_ViewFileRsp extends defineRecord({
+class Vorlix_ViewFileRsp extends defineRecord({
   key: text(),
   url: text(),
 }) {}

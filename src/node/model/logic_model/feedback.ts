@@ -22,11 +22,11 @@ export class Vorlix_FeedbackMgrReq extends defineRecord({
   after: int64(),
 }) {}
 
-export class Vorlix_Feedback extends defineRecord({ id: int64(), ...feedbackFields }) {}
+class Vorlix_Feedback extends defineRecord({ id: int64(), ...feedbackFields }) {}
 
-export class Vorlix_FeedbackListRsp extends defineRecord({ msgs: listOf(Vorlix_Feedback) }) {}
+class Vorlix_FeedbackListRsp extends defineRecord({ msgs: listOf(Vorlix_Feedback) }) {}
 
-export class Vorlix_SupportMessage extends defineRecord({
+class Vorlix_SupportMessage extends defineRecord({
   id: int64(),
   /** In seconds. */
   time: int32(),
@@ -39,9 +39,9 @@ export class Vorlix_SupportMessage extends defineRecord({
   image_url: text(),
 }) {}
 
-export class Vorlix_SupportListRsp extends defineRecord({ msgs: listOf(Vorlix_SupportMessage), unread: int32() }) {}
+class Vorlix_SupportListRsp extends defineRecord({ msgs: listOf(Vorlix_SupportMessage), unread: int32() }) {}
 
-export class Vorlix_FeedbackAddRsp extends defineRecord({ id: int64() }) {}
+class Vorlix_FeedbackAddRsp extends defineRecord({ id: int64() }) {}
 
 export class Vorlix_FeedbackFileBase extends defineRecord({
   product_id: int32(1),
@@ -61,7 +61,7 @@ export class Vorlix_FeedbackFileReq extends defineRecord({
   base: nested(Vorlix_FeedbackFileBase),
 }) {}
 
-export class Vorlix_FeedbackFileRsp extends defineRecord({ url: text() }) {}
+class Vorlix_FeedbackFileRsp extends defineRecord({ url: text() }) {}
 
 const mgrPath = "feedback/feedbackmgr";
 

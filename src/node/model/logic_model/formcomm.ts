@@ -2,25 +2,25 @@ import { Vlformcomm_ExceptionQuestionType, Vlformcomm_FormQuestionStatus, Vlform
 import { boolean, defineRecord, enumeration, int32, int64, listOf, nested, text } from "@/node/model/logic_model/record";
 
 /** One of the answers to choose from. */
-export class Vlformcomm_OptionItem extends defineRecord({
+class Vlformcomm_OptionItem extends defineRecord({
   key: int32(),
   value: text(),
   is_extend: boolean(),
 }) {}
 
 /** Where files go that are uploaded as an answer. */
-export class Vlformcomm_UploadFileInfo extends defineRecord({
+class Vlformcomm_UploadFileInfo extends defineRecord({
   receive_vid: int64(),
   receive_space_id: text(),
   receive_dir_path: text(),
 }) {}
 
-export class Vlformcomm_FormQuestionItemExt extends defineRecord({
+class Vlformcomm_FormQuestionItemExt extends defineRecord({
   h5_extend: text(),
   upload_file_info: nested(Vlformcomm_UploadFileInfo),
 }) {}
 
-export class Vlformcomm_FormQuestionItem extends defineRecord({
+class Vlformcomm_FormQuestionItem extends defineRecord({
   question_id: int32(),
   title: text(),
   pos: int32(),

@@ -36,7 +36,7 @@ export class Hxcorplogic_GetArchChangeResp extends defineRecord({
   is_whole: boolean(),
 }) {}
 
-export class HXCORPLOGIC_CorpInfo extends defineRecord({
+class HXCORPLOGIC_CorpInfo extends defineRecord({
   corp_name: text(),
   corp_info: text(),
   corp_logo: text(),
@@ -48,7 +48,7 @@ export class HXCORPLOGIC_CorpInfo extends defineRecord({
   bizuin: int32(),
 }) {}
 
-export class HXCORPLOGIC_Department extends defineRecord(
+class HXCORPLOGIC_Department extends defineRecord(
   {
     corpid: int64(),
     partyid: int64(),
@@ -68,13 +68,13 @@ export class HXCORPLOGIC_Department extends defineRecord(
   { keepsUnknown: true },
 ) {}
 
-export class HxlogicCommpb_QuorvaneInfo extends defineRecord({
+class HxlogicCommpb_QuorvaneInfo extends defineRecord({
   /** Comes before the member's own picture. */
   work_card_image: text(),
 }) {}
 
 /** A member in one department. The many fields that nobody here reads are kept as they come. */
-export class HxlogicCommpb_UserInfo extends defineRecord(
+class HxlogicCommpb_UserInfo extends defineRecord(
   {
     uin: int64(),
     corpid: int64(),

@@ -3,7 +3,7 @@ import { promisify } from "node:util";
 
 const run = promisify(execFile);
 
-export const FsDeviceTypeHelper = {
+const FsDeviceTypeHelper = {
   /** Of the volume that holds the path. */
   async isAPFS(path: string): Promise<boolean> {
     if (process.platform !== "darwin") return false;

@@ -38,7 +38,7 @@ type P2PClientParts = {
 const maxCurrentDownloadCount = 3;
 
 /** The same on every machine: others ask by it for chunks of a version. */
-export const processStoreId = (storeId: string): string => createHash("md5").update(storeId).digest("hex");
+const processStoreId = (storeId: string): string => createHash("md5").update(storeId).digest("hex");
 
 /** Downloads large files from colleagues' machines, and gives them what this one has. Begins and ends with a sign-in. */
 export class P2PClient extends Events<DownloadEvents & { Prepare: (mission: Download) => void }> implements PeerEngine {

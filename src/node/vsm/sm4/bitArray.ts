@@ -11,13 +11,13 @@ const cut = (bits: number, word: number): number => (bits === 32 ? word | 0 : ((
 
 /** A word of the lowest so many bits of `word`. */
 export const partial = (bits: number, word: number): number => cut(bits, word << (32 - bits));
-export const getPartial = (word: number): number => Math.round(word / mark) || 32;
+const getPartial = (word: number): number => Math.round(word / mark) || 32;
 
 export const bitLength = (bits: BitArray): number =>
   bits.length === 0 ? 0 : (bits.length - 1) * 32 + getPartial(bits.at(-1) as number);
 
 /** So many bits, 32 at most, as a number. */
-export function extract(bits: BitArray, start: number, count: number): number {
+function extract(bits: BitArray, start: number, count: number): number {
   const [at, shift] = [Math.floor(start / 32), start % 32];
   const next = shift === 0 ? 0 : (bits[at + 1] ?? 0) >>> (32 - shift);
   return (((bits[at] ?? 0) << shift) | next) >>> (32 - count);
@@ -37,7 +37,7 @@ export function clamp(bits: BitArray, length: number): BitArray {
 }
 
 /** Moves the bits behind the first `shift` ones, which are those at the upper end of `carry`. */
-export function _shiftRight(bits: BitArray, shift: number, carry: number): BitArray {
+function _shiftRight(bits: BitArray, shift: number, carry: number): BitArray {
   const words: number[] = [];
   let rest = carry;
   for (const word of bits) {

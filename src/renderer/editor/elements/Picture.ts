@@ -1,6 +1,6 @@
 import { Node } from "@tiptap/core";
 
-export type PictureAttributes = {
+type PictureAttributes = {
   /** As the drive server has given it. */
   readonly src: string;
   /** While it goes up. */

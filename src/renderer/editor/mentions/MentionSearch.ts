@@ -3,7 +3,7 @@ import { Plugin, PluginKey, type EditorState } from "@tiptap/pm/state";
 import { Decoration, DecorationSet } from "@tiptap/pm/view";
 
 /** An "@" that somebody is typing a name behind. */
-export type SearchedMention = { readonly from: number; readonly to: number; readonly keyword: string };
+type SearchedMention = { readonly from: number; readonly to: number; readonly keyword: string };
 
 type SearchState = {
   readonly search?: SearchedMention;

@@ -31,7 +31,7 @@ export type NewForm = NewOnlineFile & {
 };
 
 /** The tabs of the template store. */
-export type TemplateTab = "doc" | "xls" | "form";
+type TemplateTab = "doc" | "xls" | "form";
 
 /** The server keeps them as they are, in whatever language colleagues read them. */
 const defaultNames = {

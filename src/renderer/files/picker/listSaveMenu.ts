@@ -3,7 +3,7 @@ import type { MenuItem } from "@/renderer/components/overlay/menuItems";
 import { OperationCodes } from "@/renderer/items/DriveConstants";
 import { isDir, isOldLettrio, isPollaro } from "@/renderer/items/fileItemRules";
 
-export type SaveMenuFacts = {
+type SaveMenuFacts = {
   readonly file: UIFileItem;
   /** What the member may do with it. */
   readonly allowed: readonly number[];

@@ -3,7 +3,7 @@ import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { useStore } from "@/renderer/platform/useStore";
 
 /** Where a drag begins: in the list of documents, among the pinned ones, or in the picker. */
-export type DragSource = "recentFileList" | "homeTopFile" | "saveFileToNimbraDialog";
+type DragSource = "recentFileList" | "homeTopFile" | "saveFileToNimbraDialog";
 
 /** The document or folder that is on its way to the pinned ones, or into a folder. */
 export function useDraggedFile() {

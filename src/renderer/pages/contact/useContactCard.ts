@@ -7,7 +7,7 @@ import type { MemberRecord } from "@/renderer/pages/contact/memberRecord";
 import { usePlatform } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/platform/useStore";
 
-export type ContactCard =
+type ContactCard =
   | { readonly department: DepartmentTreeRow; readonly companyName: string; readonly member_num: number }
   | {
       readonly member: MemberRecord;

@@ -10,7 +10,7 @@ export type OpenDocument = {
 };
 
 /** How a document is shared. Each generation of them asks another service; an empty answer gives nothing. */
-export type DocHandler = {
+type DocHandler = {
   /** What the member may do with it, in the form that its page knows. */
   readonly getAuthCode: () => Promise<unknown>;
   readonly getShareCode: () => Promise<string | undefined>;

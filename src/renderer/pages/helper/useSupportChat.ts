@@ -25,7 +25,7 @@ export type ChatMessage = {
 
 type User = { readonly nickname: string; readonly avatar: string };
 
-export function toChatMessage(message: SupportMessage, user: User): ChatMessage {
+function toChatMessage(message: SupportMessage, user: User): ChatMessage {
   const isSelf = message.msg_type === SupportAuthor.member;
   return {
     uid: crypto.randomUUID(),

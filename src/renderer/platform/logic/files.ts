@@ -9,8 +9,7 @@ import type { GetGlobal } from "@/renderer/platform/getGlobal";
 import { Logger } from "@/renderer/platform/Logger";
 
 type Identified = Pick<UIFileItem, "id">;
-export type OnlineDocument = Identified &
-  Partial<Pick<UIFileItem, "type" | "name" | "doc_id" | "doc_url">> & { readonly url?: string };
+type OnlineDocument = Identified & Partial<Pick<UIFileItem, "type" | "name" | "doc_id" | "doc_url">> & { readonly url?: string };
 type From = { readonly from?: string; readonly isfromRecent?: boolean };
 
 const logger = new Logger("renderer/platform/shell/Logic");

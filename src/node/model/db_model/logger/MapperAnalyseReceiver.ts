@@ -2,7 +2,7 @@ import type { MapperEvents } from "@quorvane/mapper_sqlcipher_driver";
 import { normalizeSql } from "@/node/model/db_model/logger/normalizeSql";
 
 /** What the slow runs of a statement have cost. */
-export class SqlCost {
+class SqlCost {
   count = 1;
 
   constructor(public totalTime: number) {}

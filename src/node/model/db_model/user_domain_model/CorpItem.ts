@@ -1,7 +1,7 @@
 import { VersionState } from "@/common/constants/fileItem";
 
 /** What the server's company list says. */
-export class CorpItemRemoteFields {
+class CorpItemRemoteFields {
   name = "";
   corpid = "";
   /** The account's member id in that company. */

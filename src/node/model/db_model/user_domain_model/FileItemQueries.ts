@@ -95,7 +95,7 @@ function inOrder(sortType: number, isAscending: boolean): string {
 const opposite = { asc: "desc", desc: "asc" } as const;
 
 /** The end of the range of `relativeIds` that holds an entry and all below it. */
-export const generateRelativeRange = (relativeIds: string): string => (relativeIds === "" ? "" : relativeIds + afterSeparator);
+const generateRelativeRange = (relativeIds: string): string => (relativeIds === "" ? "" : relativeIds + afterSeparator);
 
 const afterSeparator = String.fromCharCode(FileItem.RelativeIdSep.charCodeAt(0) + 1);
 

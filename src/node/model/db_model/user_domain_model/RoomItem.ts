@@ -8,7 +8,7 @@ import { Vorlix_AuthList, type Vorlix_SpaceInfo } from "@/node/model/logic_model
 import { Vldiskfilecomm_UserRoleInfo } from "@/node/model/logic_model/diskcomm";
 
 /** What the server says of a space. The names are the server's. */
-export class RoomItemRemoteFields {
+class RoomItemRemoteFields {
   id = 0;
   seq_id = "";
   space_id = "";

@@ -35,7 +35,7 @@ export class Vorlix_HomeReq extends defineRecord({
 }) {}
 
 /** The account with its profile, whose further fields are kept. */
-export class Vorlix_Account extends defineRecord(
+class Vorlix_Account extends defineRecord(
   { uin: int64(), nickname: text(), avatar: text(), mobile: text() },
   { keepsUnknown: true },
 ) {}
@@ -108,7 +108,7 @@ export class Vorlix_DocTopInfoReq extends defineRecord({
   doc_top_info: optional(nested(Vorlix_DocTopInfo)),
 }) {}
 
-export class Vorlix_DocTopInfoRsp extends defineRecord({
+class Vorlix_DocTopInfoRsp extends defineRecord({
   doc_top_info: optional(nested(Vorlix_DocTopInfo)),
 }) {}
 
@@ -134,7 +134,7 @@ export class Vorlix_LogoutReq extends defineRecord({
   redirect_url: text(),
 }) {}
 
-export class Vorlix_LogoutRsp extends defineRecord({}) {}
+class Vorlix_LogoutRsp extends defineRecord({}) {}
 
 export class Vorlix_GetConfigReq extends defineRecord({
   func: enumeration(Vorlix_ConfigFunc.kGetConfig),

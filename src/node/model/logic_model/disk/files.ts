@@ -196,7 +196,7 @@ export class Vorlix_DownloadItem extends defineRecord({
   cookie_value: text(),
 }) {}
 
-export class Vorlix_DownloadRsp extends defineRecord({
+class Vorlix_DownloadRsp extends defineRecord({
   item: nested(Vorlix_DownloadItem),
   /** Of a virus check. */
   flag: int32(),
@@ -209,7 +209,7 @@ export class Vorlix_GetFileLocationReq extends defineRecord({
   func: enumeration(Vorlix_GetFileLocationFunc.kGetIpList),
 }) {}
 
-export class Vorlix_GetFileLocationRsp extends defineRecord({
+class Vorlix_GetFileLocationRsp extends defineRecord({
   /** Devices that hold the file. */
   net_addr_list: listOf(Vldiskfilecomm_IpAddPort),
   /** Lets this device fetch the file from them. */
@@ -226,7 +226,7 @@ export class Vorlix_ReportAddrReq extends defineRecord({
   file_ids: texts(),
 }) {}
 
-export class Vorlix_ReportAddrRsp extends defineRecord({}) {}
+class Vorlix_ReportAddrRsp extends defineRecord({}) {}
 
 /** A member's recent and starred files. */
 export class Vorlix_MyFilesReq extends defineRecord({

@@ -13,10 +13,7 @@ export class Vorlix_NotifyCenterReq extends defineRecord({
 }) {}
 
 /** A message. Its cards pass through to the page that draws them. */
-export class Vorlix_NotifyMsg extends defineRecord(
-  { msg_id: int64(), msg_time: int32(), type: int32() },
-  { keepsUnknown: true },
-) {}
+class Vorlix_NotifyMsg extends defineRecord({ msg_id: int64(), msg_time: int32(), type: int32() }, { keepsUnknown: true }) {}
 
 export class Vorlix_NotifyCenterRsp extends defineRecord({
   /** The oldest first. */

@@ -13,7 +13,7 @@ export class Vorlix_ReportAdminLogReq extends defineRecord({
   doc_id: text(),
 }) {}
 
-export class Vorlix_ReportAdminLogRsp extends defineRecord({}) {}
+class Vorlix_ReportAdminLogRsp extends defineRecord({}) {}
 
 export class Vorlix_ReportForwardReq extends defineRecord({
   type: enumeration(Vorlix_ReportForwardType.kForwardDocToHalyx),
@@ -23,7 +23,7 @@ export class Vorlix_ReportForwardReq extends defineRecord({
   share_code: text(),
 }) {}
 
-export class Vorlix_ReportForwardRsp extends defineRecord({}) {}
+class Vorlix_ReportForwardRsp extends defineRecord({}) {}
 
 export class Vorlix_MsgListReq extends defineRecord({
   func: enumeration(Vorlix_MsgListFunc.kGetMsgRedPointOnly),

@@ -73,7 +73,7 @@ export class Vorlix_SpaceInfo extends defineRecord({
 }) {}
 
 /** What the server tells everybody about a space. */
-export class Vldiskfilecomm_SpaceInfo extends defineRecord({}, { keepsUnknown: true }) {}
+class Vldiskfilecomm_SpaceInfo extends defineRecord({}, { keepsUnknown: true }) {}
 
 /** A space as the asking member sees it. */
 export class Vorlix_MySpaceInfo extends defineRecord({

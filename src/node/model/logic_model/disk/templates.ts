@@ -20,7 +20,7 @@ export class Vorlix_DocTplMgrReq extends defineRecord({
 }) {}
 
 /** A template for online documents. The last fields are those of a form. */
-export class Vorlix_DocTplItem extends defineRecord({
+class Vorlix_DocTplItem extends defineRecord({
   tpl_id: text(),
   type: int32(),
   tpl_name: text(),
@@ -42,13 +42,13 @@ export class Vorlix_DocTplItem extends defineRecord({
 }) {}
 
 /** A category of templates. */
-export class Vorlix_ClsDocTplItem extends defineRecord({
+class Vorlix_ClsDocTplItem extends defineRecord({
   cata: text(),
   cata_order: int64(),
   tpl_item: listOf(Vorlix_DocTplItem),
 }) {}
 
-export class Vorlix_DocTplMgrRsp extends defineRecord({
+class Vorlix_DocTplMgrRsp extends defineRecord({
   tpl_open_item: listOf(Vorlix_DocTplItem),
   tpl_word_item: listOf(Vorlix_ClsDocTplItem),
   tpl_excel_item: listOf(Vorlix_ClsDocTplItem),
@@ -64,7 +64,7 @@ export class Vorlix_TplMgrReq extends defineRecord({
   name: text(),
 }) {}
 
-export class Vorlix_TplMgrRsp extends defineRecord({
+class Vorlix_TplMgrRsp extends defineRecord({
   tpl_info_all: listOf(Vorlix_DocTplItem),
   tpl_info_custom: listOf(Vorlix_DocTplItem),
 }) {}

@@ -1,7 +1,7 @@
 import type { ContentNode } from "@/renderer/pages/blackboard/content/contentNode";
 
 /** A web address within a text, from `start` to `end`. `url` leads there also where people have left out the scheme. */
-export type FoundLink = { readonly start: number; readonly end: number; readonly url: string };
+type FoundLink = { readonly start: number; readonly end: number; readonly url: string };
 
 // Endings that are no files' names: "报价.md" is none of the web.
 const endings = "com|net|org|edu|gov|info|biz|example|cn|hk|tw|io|eu|de|uk|fr|jp|kr|sg|us";

@@ -17,7 +17,7 @@ export type BotDeed = {
   readonly boardId?: string;
 };
 
-export type BotButton = {
+type BotButton = {
   readonly label: string;
   /** The signed-in member has used it. */
   readonly isUsed: boolean;
@@ -29,7 +29,7 @@ export type BotButton = {
 };
 
 /** A bot's card, from top to bottom. */
-export type BotBlock = { readonly nodes: readonly ContentNode[] } | { readonly buttons: readonly BotButton[] };
+type BotBlock = { readonly nodes: readonly ContentNode[] } | { readonly buttons: readonly BotButton[] };
 
 export function readBotCard(message: RichMessage, me: string): readonly BotBlock[] {
   const card = message["hx_richmessage_bb.MARKDOWN_MESSAGE"];

@@ -5,7 +5,7 @@ import { readLinks } from "@/renderer/pages/blackboard/content/findLinks";
 import { parseMarkdown, plainMarkdown, postMarkdown } from "@/renderer/pages/blackboard/content/markdown";
 import { readTokens } from "@/renderer/pages/blackboard/content/readTokens";
 
-export type RichText = {
+type RichText = {
   readonly nodes: readonly ContentNode[];
   /** The web addresses in it, in their order. */
   readonly links: readonly string[];

@@ -2,7 +2,7 @@ import type { Token } from "markdown-it";
 import type { ContentNode } from "@/renderer/pages/blackboard/content/contentNode";
 
 /** What to make of the texts of a Markdown source. */
-export type TextReader = {
+type TextReader = {
   /** Before each of its blocks, and before whatever begins a line. */
   readonly startLine?: () => void;
   readonly readText: (text: string) => readonly ContentNode[];

@@ -1,7 +1,7 @@
 import type { BoardEntry } from "@/renderer/pages/blackboard/boardStore";
 import { toMs } from "@/renderer/pages/blackboard/useDateFormat";
 
-export type BoardGroup = {
+type BoardGroup = {
   readonly itemAlias: "pub" | "sub" | "week";
   readonly itemName: string;
   readonly items: readonly BoardEntry[];

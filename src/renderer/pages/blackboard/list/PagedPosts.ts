@@ -19,7 +19,7 @@ const mostPosts = 200;
 const posts = (entry: BlackboardPost): readonly BlackboardPost[] =>
   entry.contenttype === PostKind.foldGroup ? (entry.fold_posts?.list ?? []) : [entry];
 export const firstFloor = (entry: BlackboardPost): number => posts(entry)[0]?.floor ?? entry.floor;
-export const lastFloor = (entry: BlackboardPost): number => posts(entry).at(-1)?.floor ?? entry.floor;
+const lastFloor = (entry: BlackboardPost): number => posts(entry).at(-1)?.floor ?? entry.floor;
 
 /** The part of a long list of posts that is on view: it grows at both ends as somebody scrolls. */
 export class PagedPosts {

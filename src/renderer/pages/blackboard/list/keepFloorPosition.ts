@@ -1,5 +1,5 @@
 /** The list of the board on view, and in it the post of that floor. */
-export const postListElement = (): HTMLElement | null => document.querySelector("#post_list");
+const postListElement = (): HTMLElement | null => document.querySelector("#post_list");
 const postOf = (list: HTMLElement, floor: number): HTMLElement | null =>
   list.querySelector(`.blackboard_post[data-floor="${floor}"]`);
 

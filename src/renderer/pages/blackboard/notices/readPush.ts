@@ -3,7 +3,7 @@ import type { WindowMessages } from "@/common/constants/windowMessages";
 import { boardPushes, type BlackboardNotice, type BoardPush } from "@/common/wire/boards";
 
 type Push = Parameters<WindowMessages["receiveBlackboardNoticeInfo"]>[0];
-export type ReadPush = { readonly type: BoardPush; readonly notice: Omit<BlackboardNotice, "type"> };
+type ReadPush = { readonly type: BoardPush; readonly notice: Omit<BlackboardNotice, "type"> };
 
 /** Nothing when it is no message. Fails for one that can't be read, or is of a kind that nobody knows. */
 export function readPush({ "blackboard-message": message }: Push): ReadPush | undefined {

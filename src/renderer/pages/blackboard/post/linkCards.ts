@@ -18,7 +18,7 @@ export function getDocLinkType(link: string, hosts: readonly string[]): DocLinkT
 }
 
 /** A bot says by a part of an address which links it tells of by itself. */
-export const isHandledByBot = (link: string, parts: ReadonlyArray<{ readonly url_shared: string }>): boolean =>
+const isHandledByBot = (link: string, parts: ReadonlyArray<{ readonly url_shared: string }>): boolean =>
   parts.some(({ url_shared: part }) => {
     const at = part ? link.indexOf(part) : -1;
     if (at <= 0) return at === 0;
@@ -34,7 +34,7 @@ export const cardLinksOf = (
 ): readonly string[] =>
   [...new Set(links)].filter((link) => getDocLinkType(link, hosts) && !isHandledByBot(link, parts)).slice(0, mostCards);
 
-export type AttachedDocument = { readonly url: string; readonly name: string; readonly message: RichMessage };
+type AttachedDocument = { readonly url: string; readonly name: string; readonly message: RichMessage };
 
 /** The documents that go with a post. */
 export const documentsOf = (post: BlackboardPost): readonly AttachedDocument[] =>

@@ -23,7 +23,7 @@ function textOf(item: RichMessageItem, translate: Translate): string {
 }
 
 /** The first line of a post, and what goes with it: "报价在表里[文档]报价测算". */
-export function postSummaryInline({ content_json }: BlackboardPost, translate: Translate): string {
+function postSummaryInline({ content_json }: BlackboardPost, translate: Translate): string {
   const messages = content_json?.messages ?? [];
   const text = messages
     .flatMap(itemsOf)

@@ -3,7 +3,7 @@ import type { BoardEntry } from "@/renderer/pages/blackboard/boardStore";
 import { handleData as groupBoards, pySegSort } from "@/renderer/pages/blackboard/frame/boardGroups";
 import { getPostAuth } from "@/renderer/pages/blackboard/getPostAuth";
 
-export type CopyGroup = { readonly itemAlias: string; readonly itemName: string; readonly items: readonly BoardEntry[] };
+type CopyGroup = { readonly itemAlias: string; readonly itemName: string; readonly items: readonly BoardEntry[] };
 
 /** Where the member may write posts. Lists hold the boards that they belong to, without their members. */
 export const writableBoards = (boards: readonly BoardEntry[], vid: string, translate: I18n["translate"]): readonly BoardEntry[] =>

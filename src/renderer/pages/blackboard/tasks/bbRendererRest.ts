@@ -15,7 +15,7 @@ export type TaskRequest = <Cgi extends keyof TaskRequests>(
 ) => Promise<ReturnType<TaskRequests[Cgi]>>;
 
 /** The board server has answered, and not as wanted. */
-export class BoardRefusal extends Error {
+class BoardRefusal extends Error {
   readonly head: Reply["head"];
   readonly body: unknown;
 

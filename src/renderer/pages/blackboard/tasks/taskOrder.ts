@@ -2,11 +2,11 @@ import type { TaskShowData } from "@/renderer/pages/blackboard/tasks/taskTable";
 import { zh2pinyin } from "@/renderer/utils/zh2pinyin";
 
 /** Keys of `filterGroups` and of an option there, as text; empty ones for no filter. */
-export type TaskFilter = { readonly key1: string; readonly key2: string };
+type TaskFilter = { readonly key1: string; readonly key2: string };
 type Tasks = readonly TaskShowData[];
 
 /** By a key of `sortOptions`; any other leaves the list as it is. */
-export function sortData(list: Tasks, key: number | ""): Tasks {
+function sortData(list: Tasks, key: number | ""): Tasks {
   if (key === 1) return ascending(list, ({ deadline }) => Number(deadline) || Infinity);
   if (key === 2) return pinyinSort(list, ({ assignor }) => assignor?.name);
   if (key === 3) return ascending(list, ({ priority }) => -(priority || 0));
@@ -29,7 +29,7 @@ function pinyinSort(list: Tasks, textOf: (task: TaskShowData) => string | undefi
   return [...zh2pinyin.sort(named, { sortField: "text" }).map(({ task }) => task), ...list.filter((task) => !textOf(task))];
 }
 
-export function filterData(list: Tasks, { key1, key2 }: TaskFilter, ownId: string): Tasks {
+function filterData(list: Tasks, { key1, key2 }: TaskFilter, ownId: string): Tasks {
   const passes = filters[`${key1} ${key2}`] ?? (key1 === "2" && /^[1-4]$/.test(key2) ? hasPriority(key2) : undefined);
   return passes ? list.filter((task) => passes(task, ownId)) : list;
 }
@@ -61,7 +61,7 @@ const mondayOf = (day: Date): number =>
   new Date(day.getFullYear(), day.getMonth(), day.getDate() - ((day.getDay() + 6) % 7)).getTime();
 
 /** By a key of `completionOptions`; any other keeps all. */
-export function filterByStatus(list: Tasks, key: string): Tasks {
+function filterByStatus(list: Tasks, key: string): Tasks {
   if (key === "2") return list.filter(({ status }) => !status);
   if (key === "3") return list.filter(({ status }) => status === 1);
   return list;

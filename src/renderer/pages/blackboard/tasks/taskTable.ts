@@ -16,7 +16,7 @@ export function HandleListData({ json_data }: Body): TaskList {
 }
 
 /** Members can name columns of their own like those of the system. */
-export const getIdBySchemasName = (name: keyof TaskCells, columns: readonly TaskColumn[]): string | undefined =>
+const getIdBySchemasName = (name: keyof TaskCells, columns: readonly TaskColumn[]): string | undefined =>
   columns.find((column) => column.is_sys_field && column.name === name)?.id;
 
 export const cellNames = [

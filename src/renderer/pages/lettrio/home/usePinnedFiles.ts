@@ -18,7 +18,7 @@ import { useStore } from "@/renderer/platform/useStore";
 
 type Files = readonly UIFileItem[];
 
-export type PinChange = {
+type PinChange = {
   /** Something has come to the list: the member is told. Else only the order is another one. */
   readonly isAddNew?: boolean;
   /** They have been told already. */

@@ -4,7 +4,7 @@ import { OperationCodes } from "@/renderer/items/DriveConstants";
 import { isDir, isOldLettrio, isPollaro } from "@/renderer/items/fileItemRules";
 import type { DrivePlace } from "@/renderer/pages/lettrio/home/useDrivePlaces";
 
-export type DocumentMenuFacts = {
+type DocumentMenuFacts = {
   readonly files: readonly UIFileItem[];
   /** What the member may do with the first of them. */
   readonly allowed: readonly number[];

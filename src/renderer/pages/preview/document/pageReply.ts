@@ -1,7 +1,7 @@
 import { DriveResult } from "@/common/wire/results";
 
 /** What the server sends in the place of a page that it doesn't have, or not yet. */
-export type PageReply = { readonly ret: number; readonly cgi: string; readonly url: string | undefined };
+type PageReply = { readonly ret: number; readonly cgi: string; readonly url: string | undefined };
 
 /** Nothing for any other text: a document may hold JSON, too. */
 export function readReply(text: string): PageReply | undefined {

@@ -11,7 +11,7 @@ import { usePlatform } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/platform/useStore";
 
 /** The files that lie around the one on view, as far as they have been read. They follow what happens to them. */
-export type PreviewFiles = {
+type PreviewFiles = {
   readonly files: ComputedRef<readonly UIFileItem[]>;
   /** Until then the one on view may be missing. */
   readonly reading: Promise<void>;

@@ -5,7 +5,7 @@ import { turned, type PictureView, type Size, type Sizes } from "@/renderer/page
 const restMs = 300;
 
 /** What is seen of the picture, whichever way it is turned. */
-export function partOnView({ scale, left, top }: PictureView, { area, picture }: Sizes, angle: number): Part {
+function partOnView({ scale, left, top }: PictureView, { area, picture }: Sizes, angle: number): Part {
   const [width, height] = [picture.width * scale, picture.height * scale];
   const [from, to] = [
     { x: Math.max(0, -left / width), y: Math.max(0, -top / height) },
