@@ -1,4 +1,5 @@
 import type { UIFileItem } from "@/common/contract/uiFileItem";
+import { noteTaken } from "@/renderer/files/drag/takenFiles";
 import { ownDragType } from "@/renderer/files/operations/useDropZone";
 import { usePlatform, useShellEvent } from "@/renderer/platform/platform";
 
@@ -17,7 +18,9 @@ export function useAnnouncedFiles() {
     /** Those that a drop brings and that were announced. */
     findAnnounced: (dataTransfer: DataTransfer | null): readonly UIFileItem[] => {
       const ids = readIds(dataTransfer);
-      return announced.filter(({ id }) => id !== "" && ids.includes(id));
+      const found = announced.filter(({ id }) => id !== "" && ids.includes(id));
+      if (found.length > 0) noteTaken();
+      return found;
     },
   };
 }

@@ -2,6 +2,7 @@ import { onScopeDispose, shallowRef } from "vue";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { OperationCodes } from "@/renderer/items/DriveConstants";
+import { wereTakenSince } from "@/renderer/files/drag/takenFiles";
 import { useAnnouncedFiles } from "@/renderer/files/drag/useAnnouncedFiles";
 import { isDir, isOnline, isUpToDate } from "@/renderer/items/fileItemRules";
 import type { FileListHandle } from "@/renderer/files/list/FileListProps";
@@ -16,6 +17,7 @@ import { useStore } from "@/renderer/platform/useStore";
 
 /** The last drag, for the page that explains moving. */
 const storageKey = "Feat_Announce-moveFileIds";
+const takingMs = 300;
 
 /** Drags the chosen files: onto a folder, which takes them in, or out of the window. */
 export function useDragAndMove(
@@ -86,21 +88,26 @@ export function useDragAndMove(
     announce(files);
   }
 
-  /** Other programs take only what is on this machine. Other windows of ours take all. */
-  function tellMissing({ clientX: x, clientY: y, dataTransfer }: DragEvent, files: readonly UIFileItem[]): void {
-    const isInWindow = x >= 0 && y >= 0 && x < innerWidth && y < innerHeight; // there a drop may also be refused
-    const isTaken = isInWindow || (dataTransfer?.dropEffect ?? "none") !== "none";
-    if (!isTaken && files.some((file) => !isOnline(file) && !isUpToDate(file)))
-      messages.toast({ type: "error", message: "文件尚未下载到本机，请先下载" });
+  /** Other programs take only what is on this machine. Other windows of ours take all, and say so a moment later. */
+  async function tellMissing(
+    { clientX: x, clientY: y }: DragEvent,
+    files: readonly UIFileItem[],
+    begunMs: number,
+  ): Promise<void> {
+    const isInWindow = x >= 0 && y >= 0 && x < innerWidth && y < innerHeight; // the drop's effect may be one from inside
+    if (isInWindow || !files.some((file) => !isOnline(file) && !isUpToDate(file))) return;
+    await new Promise((resolve) => setTimeout(resolve, takingMs));
+    if (!wereTakenSince(begunMs)) messages.toast({ type: "error", message: "文件尚未下载到本机，请先下载" });
   }
 
   /** The row may be gone from the page by then, and of a drag that the shell carries on only the button is heard. */
   function watchForEnd(row: HTMLElement, files: readonly UIFileItem[]): void {
     drag = new AbortController();
     const { signal } = drag;
+    const begunMs = Date.now();
     const endAndTell = (event: DragEvent): void => {
       end();
-      tellMissing(event, files);
+      void tellMissing(event, files, begunMs);
     };
     row.addEventListener("dragend", endAndTell, { signal });
     const release = (): void => {

@@ -1,5 +1,6 @@
 import type { RichMessage } from "@/common/contract/boardRecords";
 import type { CopiedContent } from "@/common/contract/shellModules";
+import { noteTaken } from "@/renderer/files/drag/takenFiles";
 import { ownDragType } from "@/renderer/files/operations/useDropZone";
 import { useSystemClipboard } from "@/renderer/files/operations/useSystemClipboard";
 import { useBoardWindow } from "@/renderer/pages/blackboard/boardWindow";
@@ -133,6 +134,7 @@ export function usePaste({ put, caretTo, pictures, setCard, drive }: Host) {
       caretTo(event);
       const ids = dataTransfer.getData(ownDragType);
       const files = [...dataTransfer.files];
+      if (ids !== "") noteTaken();
       if (state.dragged.length > 0) takeIn(state.dragged);
       else if (ids !== "")
         void drive
