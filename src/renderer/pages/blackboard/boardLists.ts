@@ -5,6 +5,15 @@ import type { Platform } from "@/renderer/platform/platform";
 
 const cacheKey = "$blackboard_blackboard_list_obj";
 const pageSize = 100;
+const cachedKeys = [
+  "name",
+  "blackboard_id",
+  "is_private",
+  "is_all_memeber_blackboard",
+  "team_info",
+  "outside_team_follow_vids",
+  "lastpost_usec",
+] as const satisfies ReadonlyArray<keyof BlackboardInfo>;
 
 /** What the left bar can show before the server has answered. Of the last member alone: the next one finds nothing. */
 export const cachedBoards = (whoAmI: string): readonly BoardEntry[] =>
@@ -15,23 +24,8 @@ function cache({ WHOAMI, blackboardList }: BoardStore["state"]["blackboard"]): v
   if (WHOAMI) storageJson.setValue(cacheKey, { [WHOAMI]: kept });
 }
 
-const cachedFields = ({
-  name,
-  blackboard_id,
-  is_private,
-  is_all_memeber_blackboard,
-  team_info,
-  outside_team_follow_vids,
-  lastpost_usec,
-}: BlackboardInfo) => ({
-  name,
-  blackboard_id,
-  is_private,
-  is_all_memeber_blackboard,
-  team_info,
-  outside_team_follow_vids,
-  lastpost_usec,
-});
+const cachedFields = (info: BlackboardInfo): Partial<BlackboardInfo> =>
+  Object.fromEntries(cachedKeys.map((key) => [key, info[key]]));
 
 /** Reads all of the member's boards. Only a complete list takes the old one's place, with what notices have changed meanwhile. */
 export function createBoardLists(store: BoardStore, Api: Pick<Platform["Api"], "getBlackboardList">) {
