@@ -1,4 +1,5 @@
 import { Cleanup } from "@/common/cleanup";
+import type { HeldMessages } from "@/desktop/heldMessages";
 import type { ShellMessage, WindowFacts } from "@/desktop/page/messages";
 
 type Callable = (...args: unknown[]) => unknown;
@@ -7,7 +8,6 @@ type Callable = (...args: unknown[]) => unknown;
 export class PageDocument {
   readonly cleanup = new Cleanup();
   private readonly listened = new Set<string>();
-  private readonly held = new Map<string, readonly unknown[]>();
   private readonly functions = new Map<number, Callable>();
   private readonly waiting = new Set<{ readonly number: number; resolve(): void }>();
   private contextId: string | undefined;
@@ -20,8 +20,8 @@ export class PageDocument {
     /** Other pages see nothing of what is published, and hear nothing. */
     readonly isOwnPage: boolean,
     window: WindowFacts | undefined,
-    /** The last message of these channels waits for the first listener. */
-    private readonly heldChannels: ReadonlySet<string>,
+    /** Of the page, with what no document before has heard. */
+    private readonly held: HeldMessages,
     private readonly write: (message: ShellMessage, contextId: string) => void,
   ) {
     this.toldWindow = JSON.stringify(window);
@@ -44,17 +44,22 @@ export class PageDocument {
 
   /** What nobody listens for does not leave the shell: not every page may see everything that is told to all. */
   send(channel: string, args: readonly unknown[]): void {
-    if (this.listened.has(channel)) this.post({ kind: "message", channel, args });
-    else if (this.heldChannels.has(channel)) this.held.set(channel, args);
+    this.held.put(channel, args);
+    if (!this.listened.has(channel)) return;
+    this.held.take(channel);
+    this.post({ kind: "message", channel, args });
   }
 
   /** Not for an outside page: it could bend what our script in it sends, and windows are told who is signed in. */
   listen(channel: string): void {
     if (!this.isOwnPage) return;
     this.listened.add(channel);
-    const args = this.held.get(channel);
-    this.held.delete(channel);
-    if (args) this.send(channel, args);
+    this.passHeld(channel);
+  }
+
+  passHeld(channel: string): void {
+    const args = this.listened.has(channel) && this.held.take(channel);
+    if (args) this.post({ kind: "message", channel, args });
   }
 
   /** The page reads its own window's state without asking. */

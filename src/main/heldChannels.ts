@@ -1,9 +1,17 @@
 import type { WindowMessages } from "@/common/constants/windowMessages";
 
-/** What a window is asked to do may come before its page listens: the last message of each waits for it. */
+/**
+ * What a window is asked to do may come before its page listens, or while it comes back after a crash: the last message of each
+ * waits for it. All else tells of changes, and a page that begins anew reads how things stand.
+ */
 export const heldChannels: ReadonlyArray<keyof WindowMessages> = [
   "jumpToSpaceOrFileFromHalyx",
   "jumpToSpaceOrFileFromPreview",
+  "jumpToFilePosByOtherWindow",
+  "jumpToSpaceFromFileAuthDialog",
+  "jumpToHomepage",
+  "updateWhiteBoard",
+  "MSG_WINDOW_HANDLE_URL_ADPTER",
   "showErrorMessageFromMainProcess",
   "create_lettrio",
   "open_lettrio_list_page",

@@ -54,6 +54,12 @@ async function open(options = {}, url = testPage): Promise<AppWindow> {
 /** The page as the browser's debugger sees it: what a user does comes from there. */
 const targetOf = async ({ page }: AppWindow): Promise<Target> => (await (page as ChromiumPage).opened).target;
 
+async function endRenderers({ page }: AppWindow): Promise<void> {
+  const { browser } = (await (page as ChromiumPage).opened).process;
+  const { processInfo } = await browser.send("SystemInfo.getProcessInfo");
+  for (const { type, id } of processInfo) if (type === "renderer") process.kill(id, "SIGKILL");
+}
+
 const reloaded = (window: AppWindow, reload = (): void => window.page.reload()): Promise<void> =>
   new Promise((resolve) => {
     const undo = window.page.on("finishLoad", () => {
@@ -164,6 +170,23 @@ test("of the held channels the last message waits for the first listener", async
   await eventually(async () => expect(await page.run("heard")).toEqual(["held2"]));
 });
 
+test("what is said to a page that has crashed is heard once, when it is there again", async () => {
+  const window = await open();
+  const { page } = window;
+  const listen = `void (window.heard = [], desktop.on("held", (_event, value) => heard.push(value)))`;
+  await page.run(listen);
+  page.send("held", 0);
+  await eventually(async () => expect(await page.run("heard")).toEqual([0]));
+  await page.run("window.isOld = true");
+  await endRenderers(window);
+  page.send("held", 1); // nobody knows yet
+  await eventually(async () => expect(await page.run("window.isOld")).toBeUndefined());
+  await page.run(listen);
+  await eventually(async () => expect(await page.run("heard")).toEqual([1]));
+  page.send("held", 2);
+  await eventually(async () => expect(await page.run("heard")).toEqual([1, 2]));
+});
+
 test("of all the browser's processes the page's own one is measured", async () => {
   const window = await open();
   const size = 250_000_000;
@@ -246,9 +269,7 @@ test("a crashed page is loaded anew by itself, and after a second crash when the
 test("when a system without memory ends all pages, those on view come again, and new windows open", async () => {
   const window = await open();
   await window.page.run("window.isOld = true");
-  const { browser } = (await (window.page as ChromiumPage).opened).process;
-  const { processInfo } = await browser.send("SystemInfo.getProcessInfo");
-  for (const { type, id } of processInfo) if (type === "renderer") process.kill(id, "SIGKILL");
+  await endRenderers(window);
   await eventually(async () => expect(await window.page.run("document.title + window.isOld")).toBe("testundefined"));
   expect(await (await open()).page.run("document.title")).toBe("test");
 });

@@ -184,13 +184,17 @@ export class ChromiumPage implements Page {
     return paths;
   }
 
-  /** For the page's link: a text for the bridge of that document, and of no other that may have come meanwhile. */
-  write(text: string, uniqueContextId: string): void {
-    if (this.target?.isCrashed()) return;
+  /**
+   * For the page's link: a text for the bridge of that document, and of no other that may have come meanwhile. Answers whether
+   * it was still there.
+   */
+  async write(text: string, uniqueContextId: string): Promise<boolean> {
+    if (this.target?.isCrashed()) return false;
     const silence = setTimeout(() => this.window.emit("unresponsive"), silenceLimitMs);
-    void this.command((target) =>
-      target.send("Runtime.evaluate", { expression: `fromShell(${JSON.stringify(text)})`, uniqueContextId }),
-    ).then(() => clearTimeout(silence));
+    const expression = `fromShell(${JSON.stringify(text)})`;
+    const isThere = await this.command((target) => target.send("Runtime.evaluate", { expression, uniqueContextId }));
+    clearTimeout(silence);
+    return isThere;
   }
 
   /** For the page's link: what the page itself tells. */
@@ -198,12 +202,15 @@ export class ChromiumPage implements Page {
     this.events.emit(name, text);
   }
 
-  /** Commands leave in the order given. A page that is gone ignores them. */
-  private async command(send: (page: Target, process: BrowserProcess) => Promise<unknown>): Promise<void> {
+  /** Commands leave in the order given. A page that is gone ignores them; the answer tells. */
+  private async command(send: (page: Target, process: BrowserProcess) => Promise<unknown>): Promise<boolean> {
     try {
       const { target, process } = await this.opened;
       await send(target, process);
-    } catch {} // the page is gone, or its document has changed meanwhile
+      return true;
+    } catch {
+      return false; // the page is gone, or its document has changed meanwhile
+    }
   }
 
   private documentBegun(): Promise<void> {
@@ -289,6 +296,7 @@ export class ChromiumPage implements Page {
       if (!isLeaving) this.window.close(); // the user wants it: the shell decides, and closes it itself
     });
     target.on("Inspector.targetCrashed", () => {
+      this.link.end();
       this.fail("the page has crashed");
       this.events.emit("crashed");
     });

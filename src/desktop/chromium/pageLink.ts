@@ -1,6 +1,7 @@
 import type { Undo } from "@/common/cleanup";
 import { toErrorRecord } from "@/common/ipc/errorRecord";
 import type { ChromiumPage } from "@/desktop/chromium/page";
+import { HeldMessages } from "@/desktop/heldMessages";
 import { PageDocument } from "@/desktop/pageDocument";
 import { WindowGrip } from "@/desktop/chromium/windowGrip";
 import type { DesktopChannels } from "@/desktop/desktopChannels";
@@ -10,7 +11,15 @@ import type { DesktopWindows } from "@/desktop/desktopWindows";
 import { ownOrigin } from "@/common/ownOrigin";
 import { callWebView } from "@/desktop/page/webViewReference";
 import { fromText, type Kept, toText } from "@/desktop/page/jsonText";
-import type { BlockingAnswer, BlockingCall, DocumentStart, PageMessage, Target, WindowFacts } from "@/desktop/page/messages";
+import type {
+  BlockingAnswer,
+  BlockingCall,
+  DocumentStart,
+  PageMessage,
+  ShellMessage,
+  Target,
+  WindowFacts,
+} from "@/desktop/page/messages";
 import type { KeyPress } from "@/desktop/system/accelerators";
 import type { Sender } from "@/desktop/types";
 
@@ -45,17 +54,18 @@ export class PageLink {
   private document: PageDocument | undefined;
   private lastNumber = 0;
   private grip: WindowGrip | undefined;
-  /** The last message of each held channel, until the first document of ours is there to hold it. */
-  private early: Map<string, readonly unknown[]> | undefined = new Map();
+  private readonly held: HeldMessages;
 
   constructor(
     private readonly page: ChromiumPage,
     private readonly services: PageServices,
-  ) {}
+  ) {
+    this.held = new HeldMessages(services.heldChannels);
+  }
 
   send(channel: string, args: readonly unknown[]): void {
-    if (this.services.heldChannels.has(channel)) this.early?.set(channel, args);
-    this.document?.send(channel, args);
+    if (this.document) this.document.send(channel, args);
+    else this.held.put(channel, args);
   }
 
   tellWindow(): void {
@@ -110,18 +120,24 @@ export class PageLink {
   private begin(): DocumentStart {
     const ownWindow = windowFacts(this.page.window);
     this.replaceDocument(++this.lastNumber, true, ownWindow);
-    for (const [channel, args] of this.early ?? []) this.document?.send(channel, args);
-    this.early = undefined;
     return { document: this.lastNumber, entries: this.services.published.entries(), ownWindow };
   }
 
   private replaceDocument(number: number, isOwnPage: boolean, window: WindowFacts | undefined): void {
     this.end();
-    const { heldChannels } = this.services;
-    this.document = new PageDocument(number, isOwnPage, window, heldChannels, (message, contextId) =>
-      this.page.write(toText(message, keepWindow), contextId),
-    );
+    const document = new PageDocument(number, isOwnPage, window, this.held, (message, contextId) => {
+      void this.write(message, contextId, document);
+    });
+    this.document = document;
     this.tellWindow();
+  }
+
+  /** A document may have gone before anybody knows: what it should have heard is for the next one. */
+  private async write(message: ShellMessage, contextId: string, document: PageDocument): Promise<void> {
+    const isHeard = await this.page.write(toText(message, keepWindow), contextId);
+    if (isHeard || message.kind !== "message") return;
+    this.held.giveBack(message.channel, message.args);
+    if (this.document !== document) this.document?.passHeld(message.channel);
   }
 
   /** The page's earlier messages first: they have left it, even where it blocked right after them. */

@@ -3,6 +3,7 @@ import type { PageFacts } from "@/common/contract/pageBridge";
 import { ownOrigin } from "@/common/ownOrigin";
 import { DesktopChannels } from "@/desktop/desktopChannels";
 import { DesktopWindows } from "@/desktop/desktopWindows";
+import { HeldMessages } from "@/desktop/heldMessages";
 import { MemoryBridge, MemoryPublished } from "@/desktop/memory/messages";
 import { MemoryPage, type PageScript } from "@/desktop/memory/page";
 import {
@@ -172,6 +173,7 @@ export function createMemoryDesktop(options: MemoryDesktopOptions = {}) {
   const windows: DesktopWindows = new DesktopWindows(
     (id, { partition, webViewPartition }) => {
       const session = partition === undefined ? sessions.default : sessions.named(partition);
+      const held = new HeldMessages(heldChannels);
       const page: MemoryPage = new MemoryPage(id, webViewPartition !== undefined, {
         turns,
         script: options.pages ?? {},
@@ -179,7 +181,7 @@ export function createMemoryDesktop(options: MemoryDesktopOptions = {}) {
           const window = windows.byId(id);
           if (!window) throw new Error("the window is gone");
           const from = { page, window, frameUrl: url, isOwnPage: isOwn(url) };
-          return new MemoryBridge(facts(id), from, { channels, published, windows, turns, heldChannels });
+          return new MemoryBridge(facts(id), from, { channels, published, windows, turns, held });
         },
         download: (url) => void session.startDownload(url),
         cookies: (url) => session.cookies.get({ url }),

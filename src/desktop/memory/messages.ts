@@ -2,6 +2,7 @@ import type { Undo } from "@/common/cleanup";
 import type { BridgeListener, OwnWindowState, PageBridge, PageFacts, WebView, WindowRef } from "@/common/contract/pageBridge";
 import { Events } from "@/common/events";
 import { fromErrorRecord, toErrorRecord } from "@/common/ipc/errorRecord";
+import type { HeldMessages } from "@/desktop/heldMessages";
 import { PageDocument } from "@/desktop/pageDocument";
 import type { DesktopChannels } from "@/desktop/desktopChannels";
 import { DesktopPublished, type PublishedEntry } from "@/desktop/desktopPublished";
@@ -30,8 +31,8 @@ type MemoryShell = {
   readonly published: DesktopPublished;
   readonly windows: DesktopWindows;
   readonly turns: Turns;
-  /** The last message of these channels waits for the document's first listener. */
-  readonly heldChannels: ReadonlySet<string>;
+  /** Of the page. */
+  readonly held: HeldMessages;
 };
 
 /** What a value is on the other side of a process border. */
@@ -53,7 +54,7 @@ export class MemoryBridge implements PageBridge {
     private readonly from: Sender,
     private readonly shell: MemoryShell,
   ) {
-    this.document = new PageDocument(0, from.isOwnPage, undefined, shell.heldChannels, (message) => {
+    this.document = new PageDocument(0, from.isOwnPage, undefined, shell.held, (message) => {
       const text = toText(message, keepWindow);
       shell.turns.later(() => this.receive(this.toPage(text) as ShellMessage));
     });

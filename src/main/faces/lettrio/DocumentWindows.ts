@@ -94,7 +94,8 @@ export class DocumentWindows extends BaseWindowController {
     if (!shown) return; // it is on its way
     const url = new URL(path, shown.url).href;
     const startTime = Date.now();
-    if (new URL(url).pathname === new URL(shown.url).pathname) window.page.send(LETTRIO_TYPE.URL_CHANGE, { url, startTime });
+    const isOnView = this.loaded.has(window) && new URL(url).pathname === new URL(shown.url).pathname;
+    if (isOnView) window.page.send(LETTRIO_TYPE.URL_CHANGE, { url, startTime });
     else this.tell(window, { ...shown, url, startTime });
   }
 
