@@ -15,6 +15,7 @@ import { vidsOf } from "@/renderer/pages/blackboard/list/vidsOf";
 import { boardRoute } from "@/renderer/pages/blackboard/router";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
+import { useRetries } from "@/renderer/platform/useRetries";
 
 type Notice = Omit<BlackboardNotice, "type">;
 type Scroll = ReturnType<typeof usePostScroll>;
@@ -219,6 +220,10 @@ export function usePostList(info: () => BlackboardInfo, pages: PagedPosts, scrol
     },
   );
   logged(initBlackboard());
+  useRetries(
+    () => isFailed.value,
+    () => logged(initBlackboard()),
+  );
 
   async function navToAnchor(): Promise<void> {
     report("bb_ct_conv_shortcut_clcik");

@@ -191,6 +191,22 @@ test("new posts go when they were marked as read, stay when that has failed, and
   await vi.waitFor(() => expect(says()).not.toContain("暂无新帖子"));
 });
 
+test("a page that can't reach the server says so, and is there again with the network", async () => {
+  let isReachable = false;
+  const { says, board: window } = await open("/archived", {
+    getBlackboardList() {
+      if (!isReachable) throw -1;
+      return pageOf([{ info: board("1", "旧机房迁移") }]);
+    },
+  });
+  expect(says()).toContain("内容加载失败");
+  window.store.commit("setOnLine", false);
+  await vi.waitFor(() => expect(says()).toContain("连接失败"));
+  isReachable = true;
+  window.$bus.emit("blackboard_status_online");
+  await vi.waitFor(() => expect(says()).toContain("旧机房迁移"));
+});
+
 test("a post is copied to a board that is found by how its name is read, when the board takes so few words", async () => {
   const sent: unknown[] = [];
   const close = vi.fn<() => void>();
