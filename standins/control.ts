@@ -129,7 +129,7 @@ export interface Control extends BoardControl {
   addPopUp(popUp: PopUp | keyof typeof samplePopUps): Promise<void>;
   /** Any notice, to the clients on which the member listens; answers how many. `misbehave` knows "online/socket_check" and "online/socket_keep". */
   sendNotice(vid: string, notice: object): Promise<number>;
-  /** Ends the sockets on which members hear of changes, or lets them live on without a word. */
+  /** Ends the sockets on which members hear of changes, in drive and boards, or lets them live on without a word. */
   breakNotices(how: "cut" | "silence"): Promise<void>;
   /** The maker releases a newer version. */
   offerUpdate(offer: Omit<Offer, "content">, content: FileContent): Promise<void>;

@@ -147,7 +147,10 @@ export function makeControl(world: World, halyx: Halyx, qrCodes: QrCodeServer, u
     },
     addPopUp: async (popUp) => void company.popUps.push(typeof popUp === "string" ? samplePopUps[popUp] : popUp),
     sendNotice: async (vid, notice) => notices.send(memberOf(vid), notice),
-    breakNotices: async (how) => notices.break(how),
+    breakNotices: async (how) => {
+      notices.break(how);
+      world.boardNotices.break(how);
+    },
     offerUpdate: async (offer, content) =>
       updates.offer({ ...offer, content: "path" in content ? await readFile(content.path) : content }),
     callBackVersion: async () => updates.callBack(),

@@ -33,15 +33,15 @@ test("whoever reads older posts stays there, and misses nothing when the connect
   await page.getByRole("button", { name: "回到最新位置" }).waitFor();
   expect(await placeOfFirst()).toEqual(place);
 
-  await control.breakBoardNotices("silence");
+  await control.breakNotices("silence");
   await control.writePost(colleague, boardId, "没人听见");
-  await control.breakBoardNotices("cut");
+  await control.breakNotices("cut");
   await page.waitForTimeout(2_000);
   expect(await placeOfFirst()).toEqual(place);
   await page.getByRole("button", { name: "回到最新位置" }).click();
   await posts(page).getByText("没人听见").waitFor();
 
-  await control.breakBoardNotices("silence");
+  await control.breakNotices("silence");
   const editor = page.locator("[contenteditable=true]").first();
   await editor.pressSequentially("自己的");
   await editor.press("Enter");

@@ -32,8 +32,6 @@ export interface BoardControl {
   growPosts(boardId: string, count: number): Promise<void>;
   /** Members don't hear of what they do themselves until it is lifted. */
   holdBoardEchoes(isHeld: boolean): Promise<void>;
-  /** Ends the sockets on which members hear of their boards, or lets them live on without a word. */
-  breakBoardNotices(how: "cut" | "silence"): Promise<void>;
 }
 
 export const boardControlNames: Readonly<Record<keyof BoardControl, true>> = {
@@ -49,5 +47,4 @@ export const boardControlNames: Readonly<Record<keyof BoardControl, true>> = {
   discussTask: true,
   growPosts: true,
   holdBoardEchoes: true,
-  breakBoardNotices: true,
 };

@@ -51,6 +51,5 @@ export function makeBoardControl(world: BoardWorld): BoardControl {
       growPosts(world, board, count, Math.floor(Date.now() / 1000), random);
     },
     holdBoardEchoes: async (isHeld) => boardNotices.holdEchoes(isHeld),
-    breakBoardNotices: async (how) => boardNotices.break(how),
   };
 }
