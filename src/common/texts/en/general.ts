@@ -85,6 +85,7 @@ export const general: Record<keyof typeof sameKeys, string> = {
   "Nimbra运行异常，请重新启动后再试": "Nimbra has a problem. Restart it and try again.",
   更多: "More",
   "，": ", ",
+  "：": ": ",
   "（{x}）": " ({x})",
 
   新: "New",

@@ -10,6 +10,7 @@ import { cutTagText } from "@/renderer/pages/blackboard/post/cutTagText";
 import { cardLinksOf } from "@/renderer/pages/blackboard/post/linkCards";
 import { richText, samplePost } from "@/renderer/pages/blackboard/post/post.fixture";
 import PostItem from "@/renderer/pages/blackboard/post/PostItem.vue";
+import { postSummaryFirstLine } from "@/renderer/pages/blackboard/post/postSummary";
 import { useNewPostNotification } from "@/renderer/pages/blackboard/post/useNewPostNotification";
 import type { FakeService } from "@/renderer/platform/fakeService";
 
@@ -149,6 +150,15 @@ test("a notification tells of a colleague's new post in a board whose member wan
   await vi.waitFor(() => expect(told).toEqual([{ title: "#试产", body: `李文博:${"长".repeat(51)}`, tag: "1" }]));
   await vi.waitFor(() => expect(JSON.stringify(page.bridge.sent)).toContain("insureMainWinowMoveTop"));
   expect(told).toHaveLength(1);
+});
+
+test.each([
+  ["整理了一份**常见问题**，`x_1` _三成_", "整理了一份常见问题，x_1 三成"],
+  ["\n> 先让它对，再让它快\n同意。", "先让它对，再让它快"],
+  ["- 登录\n- 同步", "登录"],
+  ["snake_case_name **未完", "snake_case_name **未完"],
+])("in one line %j reads %j", (content, summary) => {
+  expect(postSummaryFirstLine(samplePost({ content_json: { messages: [richText(content)] } }), (text) => text)).toBe(summary);
 });
 
 test("what is copied of a post is what its writer has typed, and for others what they see", async () => {

@@ -1,5 +1,7 @@
 import { PostKind, type BlackboardPost, type RichMessage, type RichMessageItem } from "@/common/contract/boardRecords";
 import type { I18n } from "@/renderer/i18n/i18n";
+import type { ContentNode } from "@/renderer/pages/blackboard/content/contentNode";
+import { readRichText } from "@/renderer/pages/blackboard/content/readRichText";
 
 type Translate = I18n["translate"];
 
@@ -8,26 +10,32 @@ const itemsOf = (message: RichMessage): readonly RichMessageItem[] =>
     ? (message["hx_richmessage_bb.RICH_MESSAGE"]?.messages ?? [])
     : [];
 
-function textOf(item: RichMessageItem, translate: Translate): string {
-  switch (item.content_type) {
-    case 0:
-    case 3:
-      return item.text_msg.content;
-    case 5:
-      return `@${String(item.at_msg.uin) === "0" ? translate("所有人") : item.at_msg.name}`;
-    case 73:
-      return `#${item.link_msg["hx_richmessage_bb.BLACKBOARDSHARE_MESSAGE"]?.theme || item.link_msg.title}`;
+/** Without its Markdown; each block ends its line. */
+function textOf(node: ContentNode, translate: Translate): string {
+  if (typeof node === "string") return node;
+  switch (node.kind) {
+    case "element":
+    case "link": {
+      const text = node.children.map((child) => textOf(child, translate)).join("");
+      return node.kind === "element" && !withinLine.has(node.tag) ? `${text}\n` : text;
+    }
+    case "comment":
+      return node.text;
+    case "emoji":
+      return node.emoji.shortcut;
+    case "board":
+      return `#${node.name}`;
     default:
-      return "";
+      return `@${node.vid === "0" ? translate("所有人") : node.name}`;
   }
 }
+const withinLine: ReadonlySet<string> = new Set(["strong", "em", "code"]);
 
 /** The first line of a post, and what goes with it: "报价在表里[文档]报价测算". */
 function postSummaryInline({ content_json }: BlackboardPost, translate: Translate): string {
   const messages = content_json?.messages ?? [];
-  const text = messages
-    .flatMap(itemsOf)
-    .map((item) => textOf(item, translate))
+  const text = readRichText(messages.flatMap(itemsOf))
+    .nodes.map((node) => textOf(node, translate))
     .join("");
   const others = messages.map((message) => {
     if (message.contenttype === 19) return translate("[图片]");
