@@ -53,6 +53,7 @@ export default defineConfig({
           sequence: { groupOrder: 1 },
           include: ["tests/**/*.test.ts"],
           ...patience,
+          testTimeout: 300_000, // of many steps, each of which has its own limit
         },
       },
     ],

@@ -15,6 +15,8 @@ export type Misdeed =
   /** The drive server and storage carry the request out and cut the connection in place of the answer. */
   | { readonly kind: "lost" }
   | { readonly kind: "delay"; readonly delayMs: number }
+  /** The drive server carries the request out, and answers, only when its faults are lifted. */
+  | { readonly kind: "hold" }
   /**
    * The member's sessions run out right before the request; on the Halyx link, the sign-in code it gives is stale; storage no longer
    * takes the key or cookie.
@@ -50,6 +52,7 @@ export type Fault = {
 
 export class Faults {
   private readonly set: Array<{ readonly fault: Fault; met: number; left: number }> = [];
+  private readonly held: Array<() => void> = [];
 
   add(fault: Fault): void {
     this.set.push({ fault, met: 0, left: fault.times ?? (fault.nth === undefined ? Infinity : 1) });
@@ -57,6 +60,12 @@ export class Faults {
 
   lift(): void {
     this.set.length = 0;
+    for (const goOn of this.held.splice(0)) goOn();
+  }
+
+  /** Completes when they are lifted. */
+  hold(): Promise<void> {
+    return new Promise((resolve) => this.held.push(resolve));
   }
 
   /** Each has hit as many requests as it was to. */

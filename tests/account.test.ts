@@ -15,7 +15,7 @@ test("a service that starts without the server knows who is signed in, the compa
   await control.misbehave({ peer: "drive", misdeed: { kind: "cut" } });
   const before = await serviceOf(profile);
   process.kill(before, "SIGKILL");
-  await expect.poll(() => serviceOf(profile).catch(() => before), { timeout: 10_000 }).not.toBe(before);
+  await expect.poll(() => serviceOf(profile).catch(() => before)).not.toBe(before);
 
   await mainWindow.reload();
   await mainWindow
@@ -37,7 +37,7 @@ test("who changes the company in Halyx gets that company's drive, with a folder 
     const spaces = (await control.spacesOf(vid)).filter(({ type }) => type === SpaceType.spaceNormal);
     for (const text of [name, spaces[0]?.name ?? ""]) {
       const count = async () => (await pageNamed(browser, "index.html")).getByText(text, { exact: true }).count();
-      await expect.poll(count, { timeout: 15_000 }).toBeGreaterThan(0);
+      await expect.poll(count).toBeGreaterThan(0);
     }
     await expect.poll(() => existsSync(join(profile, "NimbraLocal", vid, name, spaces[0]?.name ?? ""))).toBe(true);
   }

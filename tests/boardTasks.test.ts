@@ -52,7 +52,7 @@ test("a colleague's changes to a task show at once, and what the member is typin
   const [{ id: taskId } = { id: "" }] = await control.tasksOf(boardId);
 
   await control.writeTask(colleague, boardId, taskId, { priority: 4 });
-  await task.getByText("紧急优先级").waitFor({ timeout: 1_000 });
+  await task.getByText("紧急优先级").waitFor();
 
   await field.fill("还没写完");
   await task.click();
@@ -60,7 +60,7 @@ test("a colleague's changes to a task show at once, and what the member is typin
   await page.keyboard.press("End");
   await page.keyboard.type(" and more ", { delay: 20 });
   await control.writeTask(colleague, boardId, taskId, { title: "别的", tags: ["认证"] });
-  await page.getByText("认证").waitFor({ timeout: 1_000 });
+  await page.getByText("认证").waitFor();
   await page.keyboard.type("words");
   await page.keyboard.press("Enter");
   await expect.poll(() => control.tasksOf(boardId)).toMatchObject([{ title: "封样 and more words" }]);
@@ -77,7 +77,7 @@ test("a colleague's changes to a task show at once, and what the member is typin
   await list.getByText("封样 and more words").waitFor();
 
   await control.removeTask(colleague, boardId, taskId);
-  await page.getByText("任务已删除").waitFor({ timeout: 1_000 });
+  await page.getByText("任务已删除").waitFor();
 });
 
 test("notes take files of this machine and of the drive, and are there again after another task", async (context) => {

@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { rowOf } from "./filesOnView";
-import { leftProcesses, newProfile, pageNamed, startForTest, type Nimbra } from "./nimbra";
+import { keptTexts, leftProcesses, newProfile, pageNamed, startForTest, type Nimbra } from "./nimbra";
 
 /** The window of the member's first board. */
 async function openBoard({ control, mainWindow, browser }: Nimbra): Promise<Page> {
@@ -54,12 +54,12 @@ test("a post takes a document from the picker and a file from the clipboard, and
   await post.getByText("团建报名").waitFor();
 });
 
-test("what was being written stands there again after everything was killed two seconds later", async (context) => {
+test("what was being written stands there again after everything was killed", async (context) => {
   const profile = await newProfile();
   const first = await startForTest(context, { profile });
   const page = await openBoard(first);
   await page.keyboard.type("half a thought");
-  await new Promise((resolve) => setTimeout(resolve, 2_000));
+  await expect.poll(() => keptTexts(page)).toContain("half a thought");
   first.shell.kill("SIGKILL");
   for (const pid of await leftProcesses(profile)) process.kill(pid, "SIGKILL");
 

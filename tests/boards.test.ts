@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { openBoard, postsOf as posts } from "./boardsOnView";
-import { leftProcesses, newProfile, startForTest } from "./nimbra";
+import { keptTexts, leftProcesses, newProfile, startForTest } from "./nimbra";
 
 test("whoever reads older posts stays there, and misses nothing when the connection was dead or the program has ended", async (context) => {
   const profile = await newProfile();
@@ -47,11 +47,11 @@ test("whoever reads older posts stays there, and misses nothing when the connect
   await editor.press("Enter");
   await posts(page).getByText("自己的", { exact: true }).waitFor(); // without an echo
   await control.writePost(colleague, boardId, "断线之后");
-  await posts(page).getByText("断线之后").waitFor({ timeout: 30_000 });
+  await posts(page).getByText("断线之后").waitFor();
   expect(await posts(page).getByText("自己的", { exact: true }).count()).toBe(1);
 
   await editor.pressSequentially("还没发出去");
-  await page.waitForTimeout(2_000);
+  await expect.poll(() => keptTexts(page)).toContain("还没发出去");
   nimbra.shell.kill("SIGKILL");
   await leftProcesses(profile);
   const again = await openBoard(await startForTest(context, { profile }), boardId);

@@ -36,7 +36,7 @@ test("on a full disk the program goes on or says why not, and afterwards everyth
 
   limitFileSize(0, shell.pid);
   process.kill(await serviceOf(profile), "SIGKILL"); // the next one can't even open its store
-  await expect.poll(nimbra.output, { timeout: 20_000 }).toMatch(/Nimbra can't go on: .*(?:disk|file)/i);
+  await expect.poll(nimbra.output).toMatch(/Nimbra can't go on: .*(?:disk|file)/i);
   await nimbra.quit();
   expect(await readSession(profile)).toBe(session);
 

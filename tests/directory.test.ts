@@ -11,7 +11,7 @@ test("a page has the company's directory downloaded, hears the end, and finds a 
   });
   expect((await invokeFrom(mainWindow, "LoginManager.checkContactTicket")).body).toBe(true);
   await invokeFrom(mainWindow, "PartyManager.syncAddressBook");
-  await expect.poll(() => mainWindow.evaluate("ends"), { timeout: 20_000 }).toEqual(["GETPARTY_SUCCESS"]);
+  await expect.poll(() => mainWindow.evaluate("ends")).toEqual(["GETPARTY_SUCCESS"]);
   const [root] = (await invokeFrom(mainWindow, "PartyManager.getDepartments", 0)).body;
   const vid = await control.addMember("欧阳新", [root!.departmentId]);
   const search = async () => (await invokeFrom(mainWindow, "PartyManager.searchUsers", "阳新")).body;

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { openGallery, type OpenGallery } from "../scripts/openGallery.mjs";
+import { keptTexts } from "./nimbra";
 
 // Announcements and notes, written by real hands.
 
@@ -53,7 +54,7 @@ test("an input method writes over a selection that ends with a mention, and besi
 test("what is being written stands there again after a sudden end, until it is given up", async () => {
   const { page, show } = gallery;
   await type("半句");
-  await page.waitForTimeout(1_500);
+  await expect.poll(() => keptTexts(page)).toContain("半句");
   await show("document-empty");
   await expect.poll(() => text().innerText()).toBe("半句");
   await press("Control+Z");

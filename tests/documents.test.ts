@@ -34,9 +34,7 @@ async function keepAndPin({ browser, control, mainWindow }: Nimbra, document: Pa
   await home.locator(".lettrio_pins li", { hasText: name }).waitFor();
 }
 
-// Three starts of the program, one after the other.
-const longTest = { timeout: 240_000 };
-test("a document goes from its writer to a colleague, and loses no word when all else is gone", longTest, async (context) => {
+test("a document goes from its writer to a colleague, and loses no word when all else is gone", async (context) => {
   const colleague = await startForTest(context); // the servers live on with it
   const { control } = colleague;
   const profile = await newProfile();

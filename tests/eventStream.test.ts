@@ -4,7 +4,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { fileURLToPath } from "node:url";
 import type { Page } from "playwright-core";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { Cleanup } from "@/common/cleanup";
 import { SSE_TYPE } from "@/common/constants/SSE_TYPE";
 import { entryFile } from "@/common/entryFile";
@@ -22,7 +22,6 @@ import { serviceOf, startForTest } from "./nimbra";
 const windows = 7;
 /** Busy machines open windows and start services slowly; only the outcome counts here. */
 const patience = { timeout: 60_000 };
-vi.setConfig({ testTimeout: 200_000 });
 
 test("more windows than the browser has connections hear the service at the same time, and their calls still get through", async () => {
   const cleanup = new Cleanup();

@@ -94,7 +94,7 @@ test("the menu offers what a member's right allows; dropped on its namesake a fi
   await writeFile(join(newer, "新.txt"), "新");
   await dropFiles(page, [newer]);
   await page.getByRole("button", { name: "替换" }).click();
-  await expect.poll(names, { timeout: 10_000 }).toEqual(["合同.txt", "新.txt", "资料"].toSorted());
+  await expect.poll(names).toEqual(["合同.txt", "新.txt", "资料"].toSorted());
   await expect.poll(() => page.locator("[role=row][data-index]").count()).toBe(2);
 });
 
@@ -116,9 +116,9 @@ test("a colleague renames a file and half a second later the folder on view, and
   await control.renameFile(colleague, fileId, "合同二.txt");
   await delay(500);
   await control.renameFile(colleague, folderId, "旧资料");
-  await page.getByRole("heading", { name: "旧资料" }).waitFor({ timeout: 10_000 });
+  await page.getByRole("heading", { name: "旧资料" }).waitFor();
   await control.renameFile(colleague, inside, "报价二.txt");
-  await rowOf(page, "报价二.txt").waitFor({ timeout: 10_000 });
+  await rowOf(page, "报价二.txt").waitFor();
   await page.getByText("共同的空间", { exact: true }).first().click();
   await rowOf(page, "合同二.txt").waitFor();
 });

@@ -14,8 +14,7 @@ const nameBox = (page: Page) => page.locator(".fileListItemInput");
 /** As long as a finger takes. */
 const byHand = { delay: 60 };
 
-const slowChanges = (delayMs: number) =>
-  ({ peer: "drive", name: "disk/newfilemgr", misdeed: { kind: "delay", delayMs } }) as const;
+const changes = { peer: "drive", name: "disk/newfilemgr" } as const;
 
 test("a double click makes one new folder, and who goes on meanwhile is not called back to it", async (context) => {
   const { mainWindow: page, control } = await startForTest(context);
@@ -25,14 +24,15 @@ test("a double click makes one new folder, and who goes on meanwhile is not call
   const folders = async () =>
     (await control.filesOf(vid, own?.id ?? "")).filter(({ kind }) => kind === 1).map(({ name }) => name);
   const before = await folders();
-  await control.misbehave(slowChanges(700));
+  await control.misbehave({ ...changes, misdeed: { kind: "hold" } });
   await page.getByRole("button", { name: "新建", exact: true }).click(byHand);
   await page.getByRole("menuitem", { name: "新建文件夹" }).dblclick(byHand);
   await nameBox(page).fill("甲");
   await page.keyboard.press("Enter");
-  await nameBox(page).waitFor({ state: "detached", timeout: 500 });
+  await nameBox(page).waitFor({ state: "detached" });
   await rowOf(page, "合同").click(byHand);
   expect(await chosenIn(page)).toEqual(["合同"]);
+  await control.behave();
   await expect.poll(async () => (await namesIn(page)).indexOf("甲")).toBeGreaterThan(0);
   expect(await chosenIn(page)).toEqual(["合同"]);
   expect((await folders()).toSorted()).toEqual([...before, "甲"].toSorted());
@@ -41,7 +41,7 @@ test("a double click makes one new folder, and who goes on meanwhile is not call
 test("a double click opens what was seen at its first click, though a new name puts another folder there", async (context) => {
   const { mainWindow: page, control } = await startForTest(context);
   await rowOf(page, "合同").waitFor();
-  await control.misbehave(slowChanges(100));
+  await control.misbehave({ ...changes, misdeed: { kind: "delay", delayMs: 100 } });
   const [, first = "", second = ""] = await namesIn(page); // the documents' own folder stays on top
   await rowOf(page, first).click(byHand);
   await page.keyboard.press("F2");

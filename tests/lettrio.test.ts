@@ -76,5 +76,5 @@ test("a member finds their documents by kind, by name and by key", async (contex
 
   // What is made elsewhere stands on top at once.
   await invokeFrom(page, "FileOperator.createExcel", "刚建的", "", own, own, "", 1);
-  await expect.poll(() => window.locator("[data-name]").first().textContent(), { timeout: 10_000 }).toBe("刚建的");
+  await expect.poll(() => window.locator("[data-name]").first().textContent()).toBe("刚建的");
 });

@@ -25,9 +25,7 @@ test("a link that the system opens reaches the running program", async (context)
       stdout: expect.stringContaining("nimbra-handler.desktop") as string,
     });
   await promisify(execFile)("xdg-open", [link], { env });
-  await expect
-    .poll(() => mainWindow.evaluate("globalThis.place"), { timeout: 10_000 })
-    .toMatchObject({ topId: space?.id, id: "a b" });
+  await expect.poll(() => mainWindow.evaluate("globalThis.place")).toMatchObject({ topId: space?.id, id: "a b" });
 });
 
 test("a link that starts the program leads to its place", async (context) => {
@@ -41,5 +39,5 @@ test("a link that starts the program leads to its place", async (context) => {
   await quit();
   const link = `nimbra://public.action/openspace?corpid=${company?.id}&spaceid=${spaceId}`;
   const { mainWindow } = await startForTest(context, { profile, args: [link] });
-  await mainWindow.getByText("目的地.txt").waitFor({ timeout: 20_000 });
+  await mainWindow.getByText("目的地.txt").waitFor();
 });

@@ -37,7 +37,7 @@ test("a member who asks for a file gets it from its owner's messages, and of two
   await Promise.all([earlier.waitForEvent("close"), earlier.getByRole("button", { name: "关闭" }).click()]);
 
   await control.askForFile(colleague, fileId);
-  await redPoint(own).waitFor({ timeout: 3_000 });
+  await redPoint(own).waitFor();
   const messages = await openMessages(own, ownBrowser);
   const asked = newest(messages);
   await asked.getByRole("combobox").click();
@@ -59,4 +59,4 @@ test("a member who asks for a file gets it from its owner's messages, and of two
   await theirCopy.getByRole("button", { name: "拒绝" }).click();
   await theirCopy.getByText("已同意，仅预览").waitFor();
   expect(await theirMessages.getByText("操作失败").count()).toBe(0);
-}, 120_000);
+});

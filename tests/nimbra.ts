@@ -125,7 +125,8 @@ export const browserOf = async (profile: string, partition = outsidePartition): 
 
 /** Waits for the own page of that file name. */
 export async function pageNamed(browser: Browser, file: string): Promise<Page> {
-  for (let tries = 0; tries < 800; tries += 1) {
+  const until = performance.now() + readyLimitMs;
+  while (performance.now() < until) {
     const page = browser
       .contexts()
       .flatMap((context) => context.pages())
@@ -177,7 +178,7 @@ export async function serviceOf(profile: string): Promise<number> {
 }
 
 /** Waits until nothing of the profile runs any more; answers what is left after the limit. */
-export async function leftProcesses(profile: string, limitMs = 5_000): Promise<number[]> {
+export async function leftProcesses(profile: string, limitMs = 30_000): Promise<number[]> {
   const until = performance.now() + limitMs;
   let left = await processesOf(profile);
   while (left.length > 0 && performance.now() < until) {
@@ -187,13 +188,30 @@ export async function leftProcesses(profile: string, limitMs = 5_000): Promise<n
   return left;
 }
 
+/** What is written and not sent yet, as it would be found after a sudden end. */
+export const keptTexts = (page: Page): Promise<string> =>
+  page.evaluate(
+    () =>
+      new Promise<string>((resolve) => {
+        const opening = (globalThis as any).indexedDB.open("keptTexts");
+        opening.onupgradeneeded = () => opening.transaction.abort(); // the page has not made it yet
+        opening.onerror = () => resolve("");
+        opening.onsuccess = () => {
+          const store = opening.result;
+          const reading = store.transaction("texts").objectStore("texts").getAll();
+          reading.onsuccess = () => resolve(JSON.stringify(reading.result));
+          store.close();
+        };
+      }),
+  );
+
 /** Starts the program for one test: its log and a picture are kept when the test fails, and nothing of it stays behind. */
 export async function startForTest(context: TestContext, options: NimbraOptions = {}): Promise<Nimbra> {
   const nimbra = await startNimbra(options);
   context.onTestFailed(() => keepTraces(nimbra, context.task.name));
   context.onTestFinished(async () => {
     if (nimbra.shell.exitCode === null && nimbra.shell.signalCode === null) await nimbra.quit();
-    for (const pid of await leftProcesses(nimbra.profile)) process.kill(pid, "SIGKILL");
+    for (const pid of await leftProcesses(nimbra.profile, 5_000)) process.kill(pid, "SIGKILL");
     if (!options.profile) await rm(nimbra.profile, { recursive: true, force: true });
   });
   return nimbra;

@@ -31,7 +31,7 @@ test("what archives, git and programs that save under another name leave in the 
   const spaceId = await control.addSpace(vid, "work");
   await invokeFrom(page, "RoomManager.getRoomListExceptTrashRoom", {}, false);
   const find = (): string => execFileSync("find", [profile, "-type", "d", "-name", "work"], { encoding: "utf8" }).trim();
-  await expect.poll(find, { timeout: 20_000 }).not.toBe("");
+  await expect.poll(find).not.toBe("");
   const top = find();
   const author = { GIT_AUTHOR_NAME: "a", GIT_AUTHOR_EMAIL: "a@b", GIT_COMMITTER_NAME: "a", GIT_COMMITTER_EMAIL: "a@b" };
   execFileSync("bash", ["-ec", work], { cwd: top, env: { ...process.env, ...author, HOME: profile } });
@@ -50,4 +50,4 @@ test("what archives, git and programs that save under another name leave in the 
   const expected = readTree(top).toSorted();
   expect(expected.length).toBeGreaterThan(80);
   await expect.poll(async () => (await readServer()).toSorted(), { timeout: 100_000, interval: 1_000 }).toEqual(expected);
-}, 150_000);
+});

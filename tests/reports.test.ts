@@ -38,7 +38,7 @@ test("reports arrive where they belong; no secret goes with them, or lies open o
       (await control.requests({ peer, name })).find(({ sent, answer }) => {
         return /^(?:0|status 200)$/.test(answer) && JSON.stringify(sent).includes(text);
       });
-    await expect.poll(find, { timeout: 20_000, message: `${name} with ${text}` }).toBeDefined();
+    await expect.poll(find, { message: `${name} with ${text}` }).toBeDefined();
     return (await find())?.sent;
   };
   await arrival("drive", "disk/reportadminlog", '"log_type":"3"');
@@ -73,7 +73,7 @@ test("reports arrive where they belong; no secret goes with them, or lies open o
   expect(await filesWith(secrets, profile)).toEqual([]);
 
   await control.sendFromHalyx("halyx_didLogout", { data: { logout: true } });
-  expect(await leftProcesses(profile, 20_000)).toEqual([]);
+  expect(await leftProcesses(profile)).toEqual([]);
   expect(await readSession(profile)).toEqual([]);
   expect(await filesWith(secrets, profile)).toEqual([]);
 });

@@ -41,7 +41,7 @@ test("two members share a space for a day: made, filled, read only, tidied up, h
   await mkdir(folder);
   await Promise.all(["合同.txt", "旧稿.txt"].map((file) => writeFile(join(folder, file), "第一版")));
   await dropFiles(own, [folder]);
-  await expect.poll(files, { timeout: 20_000 }).toEqual(["合同.txt", "旧稿.txt", "资料"].toSorted());
+  await expect.poll(files).toEqual(["合同.txt", "旧稿.txt", "资料"].toSorted());
 
   // From now on the colleague can only read.
   await own.getByRole("button", { name: "空间成员和权限" }).click();
@@ -55,10 +55,10 @@ test("two members share a space for a day: made, filled, read only, tidied up, h
   await inLeftBar(others).click();
   await rowOf(others, "资料").dblclick();
   await rowOf(others, "合同.txt").dblclick();
-  await expect.poll(openedFiles, { timeout: 10_000 }).toMatch(/合同\.txt\n$/);
+  await expect.poll(openedFiles).toMatch(/合同\.txt\n$/);
   await writeFile((await openedFiles()).trim(), "我的修改");
   await (await pageNamed(theirBrowser, "systemDialog.html")).getByText("查看文件位置").click();
-  await expect.poll(openedFiles, { timeout: 10_000 }).toMatch(/资料\n$/);
+  await expect.poll(openedFiles).toMatch(/资料\n$/);
   const driveFolder = () => readdir(join(theirProfile, "NimbraLocal"), { recursive: true });
   await expect.poll(driveFolder).toContainEqual(expect.stringMatching(`/${name}/资料$`));
   await rowOf(others, "合同.txt").click({ button: "right" });
@@ -91,12 +91,12 @@ test("two members share a space for a day: made, filled, read only, tidied up, h
     const file = (await control.filesOf(vid, spaceId)).find((one) => one.name === "终稿.txt");
     return file && (await control.contentOf(file.id)).sizeBytes;
   };
-  await expect.poll(sizeOfLast, { timeout: 10_000 }).toBe(18);
+  await expect.poll(sizeOfLast).toBe(18);
 
   await rowOf(own, "资料").click();
   await own.keyboard.press("Delete");
   await button(own, "删除").click();
-  await expect.poll(files, { timeout: 10_000 }).toEqual(["终稿.txt"]);
+  await expect.poll(files).toEqual(["终稿.txt"]);
   await others.getByText("原文件夹已被移除").waitFor(); // it was open there
   await button(others, "确认").click();
 
@@ -116,4 +116,4 @@ test("two members share a space for a day: made, filled, read only, tidied up, h
   await button(others, "解散空间").click();
   await expect.poll(() => inLeftBar(others).count()).toBe(0);
   expect((await control.spacesOf(colleague)).map((space) => space.name)).not.toContain(name);
-}, 120_000);
+});

@@ -56,7 +56,7 @@ test("who has no Halyx signs in by a code, and reads what stands in the way", as
   await field.fill("新来的");
   await signInPage.keyboard.press("Enter");
 
-  await expect.poll(() => signInPage.isClosed(), { timeout: 15_000 }).toBe(true);
+  await expect.poll(() => signInPage.isClosed()).toBe(true);
   const browser = await browserOf(profile, "default");
   const mainWindow = await pageNamed(browser, "index.html");
   expect((await control.members())[2]?.name).toBe("新来的");

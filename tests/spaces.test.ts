@@ -30,7 +30,7 @@ test("the left bar follows colleagues' spaces and keeps order, pins and muting o
   const drive = join(profile, "NimbraLocal");
   const findFolders = () =>
     existsSync(drive) ? readdirSync(drive, { recursive: true }).map((path) => String(path).split("/").at(-1)) : [];
-  await expect.poll(findFolders, { timeout: 10_000 }).toContain("改过名的空间");
+  await expect.poll(findFolders).toContain("改过名的空间");
   expect(findFolders()).not.toContain("同事的空间");
 
   const { body: pinned } = await invokeFrom(page, "RoomManager.stickRoomByRoomId", id, true);

@@ -43,7 +43,7 @@ test("a dead local service is started again at its port, which nobody else can h
   const [access, before] = [await readAccess(), await serviceOf(profile)];
   process.kill(before, "SIGKILL");
   const isBack = expect
-    .poll(() => serviceOf(profile).catch(() => before), { timeout: 10_000 })
+    .poll(() => serviceOf(profile).catch(() => before))
     .not.toBe(before)
     .then(readAccess);
   expect(await canBeTaken(access.port, isBack)).toBe(false);
@@ -55,9 +55,9 @@ test("a dead local service is started again at its port, which nobody else can h
 
   const [member] = await control.members();
   await control.addSpace(member?.vid ?? "", "重启之后的空间");
-  await page.getByText("重启之后的空间").waitFor({ timeout: 10_000 });
+  await page.getByText("重启之后的空间").waitFor();
   await page.reload();
-  await page.getByText("重启之后的空间").waitFor({ timeout: 10_000 });
+  await page.getByText("重启之后的空间").waitFor();
   expect(await control.requests({ peer: "drive", name: "disk/login" })).toHaveLength(1);
 });
 

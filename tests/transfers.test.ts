@@ -33,7 +33,7 @@ async function readCopy({ profile }: Nimbra, fileName: string): Promise<Buffer> 
     const found = existsSync(drive) ? readdirSync(drive, { recursive: true }).map(String) : [];
     return found.find((name) => name.endsWith(fileName) && !name.includes(".Temp"));
   };
-  await expect.poll(find, { timeout: 30_000 }).toBeDefined();
+  await expect.poll(find).toBeDefined();
   return readFileSync(join(drive, find()!));
 }
 
@@ -48,13 +48,13 @@ test("a download whose local service is killed shows as failed and goes on after
     const { body } = await invokeFrom(page, "MissionManager.getMissions");
     return body?.find(({ fileItemId }) => fileItemId === id)?.transformSubState;
   };
-  await expect.poll(async () => (await control.requests({ peer: "storage" })).length, { timeout: 10_000 }).toBeGreaterThan(4);
+  await expect.poll(async () => (await control.requests({ peer: "storage" })).length).toBeGreaterThan(4);
   process.kill(await serviceOf(profile), "SIGKILL");
   await control.behave();
-  await expect.poll(stateOf, { timeout: 20_000 }).toBe(TransformSubState.DownloadFail);
+  await expect.poll(stateOf).toBe(TransformSubState.DownloadFail);
 
   await invokeFrom(page, "MissionManager.start", id, "Client");
-  await expect.poll(stateOf, { timeout: 20_000 }).toBe(TransformSubState.DownloadSuccess);
+  await expect.poll(stateOf).toBe(TransformSubState.DownloadSuccess);
   expect((await readCopy(nimbra, "大文件.bin")).equals(plain)).toBe(true);
 });
 

@@ -58,7 +58,7 @@ async function update(context: Parameters<typeof startForTest>[0], archive: stri
   expect(await runningVersion(mainWindow)).toBe(version);
   await control.offerUpdate({ kind: "hot", version: newer, base: version }, { path: archive });
   await agree(mainWindow).catch(() => {}); // the page goes with the program
-  await expect.poll(() => shell.exitCode, { timeout: 15_000 }).toBe(0);
+  await expect.poll(() => shell.exitCode).toBe(0);
   return profile;
 }
 
@@ -69,12 +69,12 @@ const stateOf = (profile: string): string => {
 
 async function endAll(profile: string): Promise<void> {
   for (const pid of await processesOf(profile)) process.kill(pid, "SIGTERM");
-  for (const pid of await leftProcesses(profile)) process.kill(pid, "SIGKILL");
+  for (const pid of await leftProcesses(profile, 5_000)) process.kill(pid, "SIGKILL");
 }
 
 test("newer scripts take over when the member agrees, and stay", async (context) => {
   const profile = await update(context, packScripts());
-  await expect.poll(() => stateOf(profile), { timeout: 30_000 }).toBe("good");
+  await expect.poll(() => stateOf(profile)).toBe("good");
   await endAll(profile);
   const { mainWindow } = await startForTest(context, { profile });
   expect(await runningVersion(mainWindow)).toBe(newer);
@@ -83,7 +83,7 @@ test("newer scripts take over when the member agrees, and stay", async (context)
 test("after newer scripts that don't work the installed ones go on", async (context) => {
   const breakService = (folder: string): void => writeFileSync(join(folder, "dist/node/service.js"), "process.exit(1)");
   const profile = await update(context, packScripts(breakService));
-  await expect.poll(() => stateOf(profile), { timeout: 30_000 }).toBe("trying");
+  await expect.poll(() => stateOf(profile)).toBe("trying");
   await endAll(profile);
   const { mainWindow } = await startForTest(context, { profile });
   expect([await runningVersion(mainWindow), stateOf(profile)]).toEqual([version, "none"]);
@@ -117,6 +117,6 @@ test("a whole new version is installed when it is the maker's, and nothing chang
   expect(await offer("signature")).toEqual(["checking-for-update", "error"]);
   expect([shell.exitCode, existsSync(installed)]).toEqual([null, false]);
   expect(await offer()).toEqual(["checking-for-update", "update-available", "download-progress", "update-downloaded"]);
-  await expect.poll(() => shell.exitCode, { timeout: 15_000 }).toBe(0);
+  await expect.poll(() => shell.exitCode).toBe(0);
   expect(readFileSync(installed, "latin1")).toBe("new".repeat(333_334).slice(0, 1_000_000));
 });

@@ -33,10 +33,12 @@ test.for(["is killed", "is quit"] as const)(
     const sent = async ({ control }: Nimbra) => (await control.filesOf(vid, spaceId)).map(({ name }) => name);
     await first.mainWindow.reload();
     await open(first);
+    // However fast the machine is, the end comes in the middle.
+    await first.control.misbehave({ peer: "storage", name: "cargon_handler", nth: 40, times: 1e6, misdeed: { kind: "silence" } });
     await dropFiles(first.mainWindow, [source]);
-    await expect.poll(async () => (await sent(first)).length, { timeout: 20_000, interval: 20 }).toBeGreaterThan(5);
+    await expect.poll(async () => (await sent(first)).length, { interval: 20 }).toBeGreaterThan(5);
     await ends[how](first);
-    expect(await leftProcesses(profile, 20_000)).toEqual([]);
+    expect(await leftProcesses(profile)).toEqual([]);
 
     const next = await startForTest(context, { profile });
     expect((await sent(next)).length).toBeLessThan(names.length);
@@ -48,7 +50,7 @@ test.for(["is killed", "is quit"] as const)(
     await expect.poll(async () => (await sent(next)).length, { timeout: 40_000 }).toBe(names.length + 3);
     expect((await sent(next)).toSorted()).toEqual([...names, "资料", "里", "深.txt"].toSorted());
     await expect.poll(() => rowOf(next.mainWindow, "资料").locator(".nb_file_warn14").count()).toBe(0);
-    await expect.poll(() => card.count(), { timeout: 10_000 }).toBe(0);
+    await expect.poll(() => card.count()).toBe(0);
   },
 );
 
@@ -80,12 +82,12 @@ test("after a break of the connection uploads and downloads go on by themselves,
   await control.misbehave({ peer: "drive", misdeed: { kind: "cut" } });
   await dropFiles(page, [folder]);
   const cards = page.locator(".nb_operationCard_task");
-  await cards.getByText("上传异常").first().waitFor({ timeout: 20_000 });
+  await cards.getByText("上传异常").first().waitFor();
   await delay(3_000);
   await control.behave();
 
   const files = async () => (await control.filesOf(vid, spaceId)).map(({ name }) => name).toSorted();
-  await expect.poll(files, { timeout: 20_000 }).toEqual(["上传.bin", "下载.bin", "合同.txt", "新资料"].toSorted());
-  await expect.poll(() => cards.count(), { timeout: 20_000 }).toBe(0);
+  await expect.poll(files).toEqual(["上传.bin", "下载.bin", "合同.txt", "新资料"].toSorted());
+  await expect.poll(() => cards.count()).toBe(0);
   expect((await readFile(join(target, "下载.bin"))).equals(plain)).toBe(true);
 });

@@ -153,6 +153,9 @@ export class DriveServer {
       case "delay":
         await delay(misdeed.delayMs);
         return undefined;
+      case "hold":
+        await this.world.faults.hold();
+        return undefined;
       case "runOut":
         if (session) this.world.sessions.end(session.member);
         return undefined;
