@@ -82,18 +82,26 @@ export class DriveTree {
   claimFolder(row: FileItem, path: string, made: Stats | undefined): Promise<void> {
     return this.disk.inTurn(async () => {
       const known = await this.files.getFileItemById(row.local_id!);
-      const found = (await look(path)) ?? made;
-      if (!known || !found?.isDirectory()) return;
+      if (!known) return;
+      const earlier = this.disk.copyPath(known);
+      const standing = await look(path);
+      const isListed = earlier === path && standing?.isDirectory() === true && (await this.isStandIn(path, standing, made));
+      const found = isListed ? made : (standing ?? made);
+      if (!found?.isDirectory()) return;
       const owner = await this.files.getFileItemByDiskPath(known.space_id, relative(this.spaceFolder(known), path));
       if (owner && owner.local_id !== known.local_id) return;
-      const earlier = this.disk.copyPath(known);
       const place = { diskPath: relative(this.spaceFolder(known), path), statIno: identityOf(found) };
       await this.files.updateColumns(Object.assign(known, place), ["diskPath", "statIno"]);
       // A listing may have been quicker, and have made one. It goes after the row knows better, or it would seem removed by the member.
-      if (earlier !== "" && earlier !== path && (await look(earlier)) && (await isEmptyFolder(earlier)))
+      if (earlier !== "" && (earlier !== path || isListed) && (await look(earlier)) && (await isEmptyFolder(earlier)))
         await this.disk.remove(earlier);
       await this.settleAll([known]);
     });
+  }
+
+  /** Whether a listing has made it, as the member had taken the one that they have made elsewhere. */
+  private async isStandIn(path: string, standing: Stats, made: Stats | undefined): Promise<boolean> {
+    return made !== undefined && identityOf(standing) !== identityOf(made) && (await isEmptyFolder(path));
   }
 
   /** The server has moved an entry into another space, where it has another row. Its copy goes along, a folder with all that is in it. */

@@ -729,23 +729,27 @@ test("a folder that the member renames over a deleted file is there once though 
   expect(await servedIn(member, spaceId)).toEqual({ file: 4, "file (2)": -1, "file (2)/in": 2 });
 });
 
-test("a new folder that the member renames while the server makes it is there once", async () => {
-  const { drive, FileOperator: operator } = member;
-  await drive.start();
-  const takeDirectory = operator.takeDirectory.bind(operator);
-  vi.spyOn(operator, "takeDirectory").mockImplementationOnce(async (...place) => {
-    const { tree } = member.local;
-    const claimFolder = tree.claimFolder.bind(tree);
-    vi.spyOn(tree, "claimFolder").mockImplementationOnce(async (...claim) => {
-      renameSync(join(folder, "new"), join(folder, "plans"));
-      await claimFolder(...claim);
+test.each(["", ", though a listing has put another in its place"])(
+  "a new folder that the member renames while the server makes it is there once%s",
+  async (listing) => {
+    const { drive, FileOperator: operator } = member;
+    await drive.start();
+    const takeDirectory = operator.takeDirectory.bind(operator);
+    vi.spyOn(operator, "takeDirectory").mockImplementationOnce(async (...place) => {
+      const { paths, tree } = member.local;
+      const claimFolder = tree.claimFolder.bind(tree);
+      vi.spyOn(tree, "claimFolder").mockImplementationOnce(async (...claim) => {
+        renameSync(join(folder, "new"), join(folder, "plans"));
+        if (listing !== "") await paths.mkdirForFileItem(claim[0]);
+        await claimFolder(...claim);
+      });
+      return takeDirectory(...place);
     });
-    return takeDirectory(...place);
-  });
-  write("new/a.txt", "a");
-  await settle(member);
-  expect(await servedIn(member, spaceId)).toEqual({ plans: -1, "plans/a.txt": 1 });
-});
+    write("new/a.txt", "a");
+    await settle(member);
+    expect(await servedIn(member, spaceId)).toEqual({ plans: -1, "plans/a.txt": 1 });
+  },
+);
 
 test("the copies of an earlier store are known again as soon as their folder is listed", async () => {
   const { control, colleague, corpId, tables } = member;
