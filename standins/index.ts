@@ -47,7 +47,6 @@ export async function startStandins({ profile, seed = "sample", fromPort = 0 }: 
     const memory = remembered ?? growMemory(seed);
     const world = openWorld(memory, join(profile, "standins", "storage"));
     if (!remembered) await addSampleFiles(world);
-    if (!remembered) await addSamplePosts(world);
     undos.push(keepMemory(profile, memory, world.journal));
     const storage = memory.storage.port > 0 ? world.storage.address() : undefined; // uploads go on without asking for it anew
     const certificate = await issueServerCertificate();
@@ -55,6 +54,7 @@ export async function startStandins({ profile, seed = "sample", fromPort = 0 }: 
     undos.push(() => driveServer.close());
     const drivePort = await driveServer.listen(fromPort || memory.drive.port);
     memory.drive.port = drivePort;
+    if (!remembered) await addSamplePosts(world); // they name the server's address
     const controlServer = new ControlServer((joining) => seats.open(joining));
     undos.push(() => controlServer.close());
     await controlServer.listen(fromPort && drivePort + 1);

@@ -27,7 +27,7 @@ export async function addSamplePosts(world: World): Promise<void> {
   const drawn = await storePicture(world, drawPicture(width, height), "草图.png");
   write(second, { messages: [writeText("上周末的照片"), photo] });
   write(first, { messages: [writeText("三个方案，选哪个？"), photo, drawn, photo] });
-  for (const content of describeShared({ ...world, origin: REQUEST_ORIGIN })) write(second, content);
+  for (const content of describeShared(world)) write(second, content);
   write(first, textContent("请看 ", linkTo(other), " 里的通知。"));
   write(second, textContent({ content_type: 5, at_msg: { uin: "0", name: "" } }, " 周五之前请更新各自的进度。"));
   const [copied] = other.posts;
@@ -67,7 +67,7 @@ function describeShared(world: World): PostContent[] {
   const card = document && {
     contenttype: 13,
     "hx_richmessage_bb.LINK_MESSAGE": {
-      link_url: documentUrlOf(world, document),
+      link_url: documentUrlOf({ ...world, origin: REQUEST_ORIGIN }, document),
       title: document.facts.name,
       "hx_richmessage_bb.NEW_GYDOC_MESSAGE": {
         title: document.facts.name,
