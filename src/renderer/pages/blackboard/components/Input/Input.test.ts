@@ -161,8 +161,8 @@ test("a reply goes below its post, and to the board when the member says so", as
   expect(await readLocalStorage("12", "7", true)).toBeUndefined();
 });
 
-test("what is being written waits while an older post is changed", async () => {
-  const { asked, boardWindow, send, text } = await openInput("new");
+test("what is being written waits while an older post is changed, also in a board that was closed since", async () => {
+  const { asked, boardWindow, change, send, text } = await openInput("new");
   const messages = [{ "hx_richmessage_bb.RICH_MESSAGE": { messages: [{ content_type: 0, text_msg: { content: "old" } }] } }];
   boardWindow.store.commit("setEdtingMsg", {
     blackid: "1",
@@ -170,8 +170,10 @@ test("what is being written waits while an older post is changed", async () => {
     content_json: { messages },
   } as unknown as BlackboardPost);
   await vi.waitFor(() => expect(text()).toBe("old"));
+  await change({ blackInfo: { ...board("1"), post_constraint: { constraint_type: 1 } } });
   await send();
   expect(asked[0]).toMatchObject({ method: "BlackboardManager.modifyBlackBoardPost", record: { postid: "3" } });
+  await change({ blackInfo: board("1") });
   asked[0]?.answer({ postid: "3" });
   await vi.waitFor(() => expect(text()).toBe("new"));
 });
