@@ -1,7 +1,14 @@
 import { flushPromises } from "@vue/test-utils";
 import { h, nextTick } from "vue";
 import { expect, test, vi } from "vitest";
-import type { BlackboardPost, BotAction, BotSections, RichMessage, RichMessageItem } from "@/common/contract/boardRecords";
+import type {
+  BlackboardInfo,
+  BlackboardPost,
+  BotAction,
+  BotSections,
+  RichMessage,
+  RichMessageItem,
+} from "@/common/contract/boardRecords";
 import type { ContentNode } from "@/renderer/pages/blackboard/content/contentNode";
 import type { BotEvent } from "@/common/contract/boardServices";
 import { openBoardPage } from "@/renderer/pages/blackboard/boardPage.fixture";
@@ -107,7 +114,10 @@ test("without the complex styles only bold, code, remarks and links are told apa
 const open = (content: BlackboardPost, service?: FakeService, props = {}): ReturnType<typeof openBoardPage> =>
   openBoardPage(() => h(PostContent, { content, ...props }), {
     ...(service && { service }),
-    prepare: ({ store }) => store.commit("setWHOAMI", "5"),
+    prepare({ store }) {
+      store.commit("setWHOAMI", "5");
+      for (const blackboard_id of ["1", "8"]) store.commit("addBlackboardToList", { info: { blackboard_id } as BlackboardInfo });
+    },
   });
 
 test("who is mentioned shows by today's name, and a click goes where the text says", async () => {
@@ -177,7 +187,7 @@ test("a bot's card tells the bot which of its parts was used, and opens nothing 
     ],
   });
   const events: BotEvent[] = [];
-  const { root, bridge } = await open(card, (method, [event]) => {
+  const { root, bridge, board } = await open(card, (method, [event]) => {
     if (!method.endsWith("reportAppEvent")) return undefined;
     events.push(event as BotEvent);
     return { ok: 1 };
@@ -202,6 +212,14 @@ test("a bot's card tells the bot which of its parts was used, and opens nothing 
   const opened = bridge.sent.filter((sent) => JSON.stringify(sent).includes("halyx/openPage"));
   expect(JSON.stringify(opened)).toContain("https://a.example/doc");
   expect(JSON.stringify(opened)).not.toContain("file:");
+
+  board.actions.removeBlackboardFromList({ id: "8", delOrArchived: true });
+  await flushPromises();
+  expect([doc, agreed].map((one) => one?.disabled)).toEqual([false, true]);
+  const before = bridge.sent.length;
+  doc?.click();
+  await vi.waitFor(() => expect(JSON.stringify(bridge.sent.slice(before))).toContain("https://a.example/doc"));
+  expect(events).toHaveLength(2);
 });
 
 test("the second layout takes the first one's place, unless its JSON is broken", async () => {

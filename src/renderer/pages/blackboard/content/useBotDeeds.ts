@@ -20,6 +20,12 @@ export function useBotDeeds() {
   const { translate } = useI18n();
   const tellFailure = useFailureNote();
 
+  /** Its bots listen to the members of a live board alone. */
+  const isHeard = (post: BlackboardPost, deed: BotDeed): boolean => {
+    const boardId = deed.boardId || post.blackid;
+    return store.state.blackboard.blackboardList.some(({ info }) => info.blackboard_id === boardId);
+  };
+
   async function report(post: BlackboardPost, deed: BotDeed, comment?: string): Promise<boolean> {
     try {
       const answer = await Api.reportAppEvent({
@@ -67,10 +73,12 @@ export function useBotDeeds() {
     const { url = "" } = deed;
     if (deed.kind === "comment") askForComment(post, deed);
     else if (deed.kind === "link" && isSignIn(url)) await openInHalyx((await Api.checkOAuth({ uri: url }))?.redirecturi);
-    else if ((await report(post, deed)) || deed.kind === "pick") await openInHalyx(url);
+    else if (!isHeard(post, deed) || (await report(post, deed)) || deed.kind === "pick") await openInHalyx(url);
   }
 
   return {
+    /** Links can be followed by every reader. */
+    canAct: (post: BlackboardPost, deed: BotDeed): boolean => deed.kind === "link" || isHeard(post, deed),
     act: (post: BlackboardPost, deed: BotDeed): Promise<void> => follow(post, deed).catch(tellFailure),
   };
 }
