@@ -90,6 +90,40 @@ test("a hostile page can be pasted: its text comes, and nothing runs, stands sti
   expect(asked).toEqual([]);
 });
 
+test("keys alone choose a table's size, and what is typed after making a link stands behind it", async () => {
+  const { page } = gallery;
+  await type("Link");
+  await press("Shift+Home", "Control+K");
+  await page.getByRole("textbox", { name: "链接" }).fill("drive.test");
+  await press("Enter");
+  await type(" danach");
+  expect(await text().locator("a").innerText()).toBe("Link");
+  expect(await text().innerText()).toBe("Link danach");
+
+  await text().click({ button: "right" });
+  await page.getByRole("menuitem", { name: "插入样式" }).click();
+  await page.getByRole("menuitem", { name: "插入表格" }).click();
+  await page.getByRole("button", { name: "3 × 3" }).waitFor();
+  await press("ArrowLeft", "ArrowUp", "Enter");
+  await type("a");
+  await press("Tab");
+  await type("b");
+  expect(await text().locator("td").allInnerTexts()).toEqual(["a", "b", "\n", "\n"]);
+});
+
+test("a tab of the insert panel stays under the pointer whatever it lists", async () => {
+  const { page } = gallery;
+  await page.getByRole("button", { name: "插入" }).click();
+  for (const [name, shown] of [
+    ["文件", "从Nimbra中选择"],
+    ["Lettrio", "从Lettrio中选择"],
+    ["图片", "选择本地图片上传"],
+  ] as const) {
+    await page.getByRole("tab", { name }).hover();
+    await page.getByRole("tabpanel").getByText(shown).waitFor();
+  }
+});
+
 test("an uploaded picture stays as it is through undo and redo, and the text can be saved once it has ended", async () => {
   const { page } = gallery;
   await type("Bild");

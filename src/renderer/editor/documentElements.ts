@@ -1,4 +1,4 @@
-import type { Extensions } from "@tiptap/core";
+import { Mark, type Extensions } from "@tiptap/core";
 import { TaskItem, TaskList } from "@tiptap/extension-list";
 import { StarterKit } from "@tiptap/starter-kit";
 import { linkSchemes, schemeOf } from "@/common/linkSchemes";
@@ -21,9 +21,18 @@ type PageOfDocument = PictureOptions & {
   readonly canTick: () => boolean;
 };
 
+/** With links that end where they do: what is typed behind one belongs to the sentence. */
+const BasicElements = StarterKit.extend({
+  addExtensions() {
+    return (this.parent?.() ?? []).map((element) =>
+      element instanceof Mark && element.name === "link" ? element.extend({ inclusive: false }) : element,
+    );
+  },
+});
+
 /** What a document can hold. */
 export const documentElements = ({ canTick, ...pictures }: Partial<PageOfDocument> = {}): Extensions => [
-  StarterKit.configure({
+  BasicElements.configure({
     blockquote: false,
     code: false,
     trailingNode: false, // a click alone would change the text
@@ -36,7 +45,11 @@ export const documentElements = ({ canTick, ...pictures }: Partial<PageOfDocumen
     },
   }),
   TaskList,
-  TaskItem.configure({ nested: true, onReadOnlyChecked: () => canTick?.() ?? false }),
+  TaskItem.configure({
+    nested: true,
+    onReadOnlyChecked: () => canTick?.() ?? false,
+    a11y: { checkboxLabel: ({ textContent }) => textContent || " " }, // the library's own is English
+  }),
   ...tables,
   PageBreak,
   Picture.configure(pictures),
