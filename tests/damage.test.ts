@@ -1,9 +1,11 @@
 import { readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { limitFileSize } from "@/common/node/fullDisk.fixture";
 import { Sealer } from "@/common/node/sealer";
-import { newProfile, pageNamed, serviceOf, startForTest } from "./nimbra";
+import { openBoard } from "./boardsOnView";
+import { rowOf } from "./filesOnView";
+import { browserOf, newProfile, pageNamed, processesOf, serviceOf, startForTest } from "./nimbra";
 
 async function readLog(profile: string): Promise<string> {
   const folder = join(profile, "NimbraLocalLog");
@@ -82,4 +84,28 @@ test("neither damaged stores nor a service that hung when the shell was killed k
   expect(await readdir(folder)).toEqual(expect.arrayContaining(stores.map((name) => `${name}.damaged`)));
   expect(await serviceOf(profile)).not.toBe(hung);
   expect(() => process.kill(hung, 0)).toThrow("ESRCH");
+});
+
+test("when the browser is lost, windows come back where they were, with what was written", async (context) => {
+  const nimbra = await startForTest(context);
+  const { mainWindow, control, profile } = nimbra;
+  const { vid } = await control.halyx();
+  await control.addFile(vid, await control.addSpace(vid, "方案"), "计划.txt");
+  await mainWindow.locator(".nb_leftbar_list").getByText("方案", { exact: true }).click();
+  await rowOf(mainWindow, "计划.txt").waitFor();
+  const [, board] = await control.boardsOf(vid);
+  const boards = await openBoard(nimbra, board!.id);
+  await boards.locator("[contenteditable=true]").first().pressSequentially("还没发出去");
+  await boards.waitForTimeout(1_500); // drafts are written a second after the last change
+  for (const pid of await processesOf(profile)) {
+    const commandLine = await readFile(`/proc/${pid}/cmdline`, "utf8").catch(() => "");
+    if (commandLine.includes("--user-data-dir") && !commandLine.includes("--type=")) process.kill(pid, "SIGKILL");
+  }
+  await expect.poll(() => nimbra.browser.isConnected()).toBe(false);
+
+  const browser = await vi.waitFor(() => browserOf(profile, "default"), { timeout: 60_000 });
+  await rowOf(await pageNamed(browser, "index.html"), "计划.txt").waitFor();
+  const boardAgain = await pageNamed(browser, "blackboard.html");
+  expect(boardAgain.url()).toBe(boards.url());
+  await expect.poll(() => boardAgain.locator("[contenteditable=true]").first().textContent()).toBe("还没发出去");
 });

@@ -17,6 +17,10 @@ export class HeldMessages {
     return message.args;
   }
 
+  unheard(): ReadonlyArray<readonly [channel: string, args: Args]> {
+    return [...this.last].filter(([, { isWaiting }]) => isWaiting).map(([channel, { args }]) => [channel, args] as const);
+  }
+
   /** The document had gone. Only once: the message may be what has ended it. */
   giveBack(channel: string, args: Args): void {
     const message = this.last.get(channel);

@@ -200,6 +200,8 @@ export type PageEvents = {
   newWindow: (url: string) => void;
 };
 
+type Heard = readonly [channel: string, args: readonly unknown[]];
+
 export interface Page {
   /** Whole number, the same after a reload, never reused. */
   readonly id: number;
@@ -217,6 +219,8 @@ export interface Page {
   readUse(): Promise<ProcessUse>;
   /** Nothing happens when the page is gone. */
   send(channel: string, ...args: unknown[]): void;
+  /** What still waits on held channels, also when the page is gone. */
+  unheard(): readonly Heard[];
   on<E extends keyof PageEvents>(name: E, handler: PageEvents[E]): Undo;
   /** The one in the page's frame of that name, when the window was created with `webViewPartition`. Pages have the same. */
   webView(frameName: string): WebView | undefined;

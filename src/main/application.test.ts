@@ -1,6 +1,5 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import type { ProxySetting } from "@/common/contract/mainService";
 import type { MemoryPage } from "@/desktop/memory/page";
@@ -144,17 +143,18 @@ test("closing the main window hides it, a second start shows it, quitting closes
   expect(shell.services[0]?.signals).toEqual(["SIGTERM"]);
 });
 
-test("a main window that is lost with the browser comes back, once a minute", async () => {
+test("a main window that is lost with the browser comes back, after a second time when the member wants it", async () => {
   const shell = await start({ stored });
   await shell.started;
-  for (const pages of [["index.html"], []]) {
+  const main = "http://nimbra.localhost/index.html#/recent";
+  await shell.desktop.windows.all()[0]?.page.load(main);
+  for (const page of ["index.html#/recent", `crashed.html#${main}`, `crashed.html#${main}`]) {
     await shell.desktop.settled();
     const [window] = shell.desktop.windows.all() as DesktopWindow[];
     window?.emit("lost");
     window?.end();
     expect(shell.pages()).toEqual([]);
-    if (pages.length === 0) await sleep(1_200); // as long as the first one took
-    await expect.poll(shell.pages).toEqual(pages);
+    await expect.poll(shell.pages, { timeout: 10_000 }).toEqual([page]);
   }
 });
 

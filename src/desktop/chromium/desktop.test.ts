@@ -261,7 +261,7 @@ test("a crashed page is loaded anew by itself, and after a second crash when the
   await eventually(async () => expect(await window.page.run("window.isOld")).toBeUndefined());
   await shows(testPage);
   await crash();
-  await shows(testPage.replaceAll("test", "crashed"));
+  await shows(`${testPage.replaceAll("test", "crashed")}#${testPage}`);
   await window.page.run(`desktop.send("${retryChannel}")`);
   await shows(testPage);
 });

@@ -179,7 +179,7 @@ export async function createDesktop(options: DesktopOptions): Promise<ChromiumDe
     }
   };
 
-  recoverCrashedPages(windows.list, channels, `${ownOrigin}/crashed.html`);
+  recoverCrashedPages(windows.list, channels);
   const address = `${ownOrigin}/systemDialog.html`;
   const dialogs = new PageDialogs(
     app,

@@ -140,6 +140,10 @@ export class ChromiumPage implements Page {
     this.link.send(channel, args);
   }
 
+  unheard(): ReturnType<Page["unheard"]> {
+    return this.link.held.unheard();
+  }
+
   webView(frameName: string): WebView | undefined {
     return this.webViews?.named(frameName);
   }

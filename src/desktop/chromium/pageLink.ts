@@ -54,7 +54,7 @@ export class PageLink {
   private document: PageDocument | undefined;
   private lastNumber = 0;
   private grip: WindowGrip | undefined;
-  private readonly held: HeldMessages;
+  readonly held: HeldMessages;
 
   constructor(
     private readonly page: ChromiumPage,

@@ -176,6 +176,7 @@ export function createMemoryDesktop(options: MemoryDesktopOptions = {}) {
       const held = new HeldMessages(heldChannels);
       const page: MemoryPage = new MemoryPage(id, webViewPartition !== undefined, {
         turns,
+        held,
         script: options.pages ?? {},
         openBridge: (url) => {
           const window = windows.byId(id);
@@ -198,7 +199,7 @@ export function createMemoryDesktop(options: MemoryDesktopOptions = {}) {
     () => workArea,
     (file) => options.hasPage?.(file) ?? true,
   );
-  recoverCrashedPages(windows, channels, `${ownOrigin}/crashed.html`);
+  recoverCrashedPages(windows, channels);
   windows.on("focus", (window) => app.emit("windowFocus", window));
   windows.on("allClosed", () => app.emit("allWindowsClosed"));
 

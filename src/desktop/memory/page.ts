@@ -2,6 +2,7 @@ import type { Undo } from "@/common/cleanup";
 import { Events } from "@/common/events";
 import type { ProcessUse } from "@/common/process/memoryUsage";
 import type { PublishedEntry } from "@/desktop/desktopPublished";
+import type { HeldMessages } from "@/desktop/heldMessages";
 import { copy, type MemoryBridge } from "@/desktop/memory/messages";
 import type { Turns } from "@/desktop/memory/turns";
 import type { WebView, WebViewEvents } from "@/common/contract/pageBridge";
@@ -16,6 +17,7 @@ export type PageScript = {
 };
 
 type PageSurroundings = {
+  readonly held: HeldMessages;
   readonly turns: Turns;
   readonly script: PageScript;
   /** A fresh bridge for the document at that address. */
@@ -136,7 +138,12 @@ export class MemoryPage implements Page {
     if (this.isGone) return;
     const message = { channel, args: copy(args) };
     this.sent.push(message);
-    this.document?.tell(channel, message.args);
+    if (this.document) this.document.tell(channel, message.args);
+    else this.surroundings.held.put(channel, message.args);
+  }
+
+  unheard(): ReturnType<Page["unheard"]> {
+    return this.surroundings.held.unheard();
   }
 
   /** For the layer: a published thing has changed. */

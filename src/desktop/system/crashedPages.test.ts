@@ -8,7 +8,7 @@ test("each crash after a calm minute counts as a first one", async () => {
   const desktop = createMemoryDesktop();
   const window = desktop.windows.create({});
   const page = desktop.pageOf(window);
-  const [main, crashed] = ["http://nimbra.localhost/index.html", "http://nimbra.localhost/crashed.html"];
+  const main = "http://nimbra.localhost/index.html";
   await page.load(main);
   for (const minutes of [5, 2, 0.9]) {
     vi.advanceTimersByTime(minutes * 60_000);
@@ -17,5 +17,5 @@ test("each crash after a calm minute counts as a first one", async () => {
   }
   page.bridge.send(retryChannel);
   await desktop.settled();
-  expect(page.loads.map(({ url }) => url)).toEqual([main, main, main, crashed, main]);
+  expect(page.loads.map(({ url }) => url)).toEqual([main, main, main, `http://nimbra.localhost/crashed.html#${main}`, main]);
 });

@@ -8,6 +8,7 @@ import { ownOrigin } from "@/common/ownOrigin";
 import type { AppWindow, Desktop, WindowEvents, WindowOptions } from "@/desktop/types";
 import { readPageWindowOptions } from "@/main/windows/pageWindowOptions";
 import { windowMeant } from "@/main/windows/windowMeant";
+import { LostWindows } from "@/main/windows/LostWindows";
 import { followWindow, type LoadOptions, type WindowHooks } from "@/main/windows/windowHooks";
 import { outsidePartition } from "@/main/lib/outsidePartition";
 import type { EventCenter } from "@/main/lib/shellEvents";
@@ -35,11 +36,6 @@ type WindowRequest = WindowOptions & {
   readonly query?: Readonly<Record<string, string>>;
 };
 
-/** When the whole screen has gone with the browser, the program ends meanwhile. */
-const reopenPauseMs = 1_000;
-/** A browser that is lost again so soon is not started for ever. */
-const calmMs = 60_000;
-
 type NavigateOptions = {
   readonly queryObject?: WindowRequest["query"];
   /** Some callers name it. The session is never written into an address, since the browser keeps a history of them. */
@@ -64,8 +60,8 @@ export class BaseWindowController {
   private readonly forceHide = new Set<string>();
   /** Windows with nothing to see yet, and how they are to be shown when somebody has asked for them meanwhile. */
   private readonly unready = new Map<AppWindow, (() => void) | undefined>();
-  private reopenTimer: NodeJS.Timeout | undefined;
-  private lostAtMs = -Infinity;
+  private readonly openers = new WeakMap<AppWindow, Readonly<Partial<Record<"open" | "openHidden", () => unknown>>>>();
+  protected readonly lost = new LostWindows((error) => this.log.error("a window does not come back", error));
 
   constructor(
     readonly appId: string,
@@ -108,8 +104,10 @@ export class BaseWindowController {
       return undefined;
     }
     const name = `${page}option`;
-    published.set(name, { productName: productNames[this.appId], ...request });
-    return this.openWindow(request.url, { ...request, id: page }, { handleClosed: () => published.set(name, {}) });
+    const publish = (): void => published.set(name, { productName: productNames[this.appId], ...request });
+    publish();
+    const handleClosed = (): void => published.set(name, {});
+    return this.openWindow(request.url, { ...request, id: page }, { handleLoadBefore: publish, handleClosed });
   }
 
   /** An outside page in a window of ours. It sits there like any page of the web, and nothing of the program is open to it. */
@@ -148,6 +146,7 @@ export class BaseWindowController {
       if (options.show !== false) window.show();
     };
     const window = this.createWindow(address, { ...looks, id }, { ...hooks, handleReadyShow });
+    this.reopenWhenLost(window, () => this.openOnce(name, { address, ...looks }, options, hooks));
     return window;
   }
 
@@ -155,12 +154,14 @@ export class BaseWindowController {
   protected createWindow(address: string, request: WindowRequest, hooks: WindowHooks = {}): AppWindow {
     const { id, query, ...options } = request;
     const { origin, pathname } = new URL(address, ownOrigin);
+    const lost = this.lost.take(id);
     const webViewPartition = origin === ownOrigin ? webViewPartitions[pathname.slice(1)] : undefined;
     const window = this.desktop.windows.create({
       frame: false,
       background: "#F2F3F5",
       ...(webViewPartition === undefined ? {} : { webViewPartition }),
       ...options,
+      ...lost?.bounds,
       show: false,
       appId: this.appId,
     });
@@ -178,6 +179,7 @@ export class BaseWindowController {
       event.cancel();
       window.hide();
     });
+    window.on("lost", () => this.handleLost(window));
     window.on("closed", () => {
       this.windows.delete(this.idOf(window));
       this.unready.delete(window);
@@ -189,7 +191,9 @@ export class BaseWindowController {
     for (const event of ["show", "hide", "closed"] as const) window.on(event, () => this.events.emit("windows_changed"));
     window.page.on("newWindow", (url) => this.openOutside(url));
     hooks.handleLoadBefore?.(window);
-    this.loadPage(window, address, query, hooks.getLoadUrlOptions?.());
+    if (lost?.isMaximized) window.maximize();
+    for (const [channel, args] of lost?.page.unheard() ?? []) window.page.send(channel, ...args);
+    this.loadPage(window, lost?.address ?? address, query, hooks.getLoadUrlOptions?.());
     return window;
   }
 
@@ -219,14 +223,15 @@ export class BaseWindowController {
     else show();
   }
 
-  /** For a face's main window: the member was using it when the browser ended. */
-  protected reopenWhenLost(window: AppWindow, open: () => void): void {
-    window.on("lost", () => {
-      if (!window.isVisible()) return;
-      const atMs = performance.now();
-      if (atMs - this.lostAtMs > calmMs) this.reopenTimer = setTimeout(open, reopenPauseMs);
-      this.lostAtMs = atMs;
-    });
+  /** The browser may end at any moment. Whoever opens a window for the member says how it is opened again. */
+  protected reopenWhenLost(window: AppWindow, open: () => unknown, openHidden?: () => unknown): void {
+    this.openers.set(window, { open, openHidden });
+  }
+
+  private handleLost(window: AppWindow): void {
+    const isWanted = window.isVisible() || this.unready.has(window);
+    const open = this.openers.get(window)?.[isWanted ? "open" : "openHidden"];
+    if (open) this.lost.add(this.idOf(window), window, open);
   }
 
   protected loadPage(window: AppWindow, address: string, query: WindowRequest["query"], options: LoadOptions = {}): void {
@@ -276,7 +281,7 @@ export class BaseWindowController {
 
   /** Done when the last page has ended: what it sends then still arrives. */
   async closeAllWindows(): Promise<void> {
-    clearTimeout(this.reopenTimer);
+    this.lost.clear();
     this.setAllWindowForceClose();
     const closing = [...this.windows.values()].map((window) => {
       const gone = new Promise<void>((resolve) => void window.page.on("destroyed", resolve));

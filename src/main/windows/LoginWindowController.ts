@@ -205,6 +205,7 @@ export class LoginWindowController extends BaseWindowController implements Shell
         handleClosed: () => known?.close(),
       },
     );
+    this.reopenWhenLost(window, () => this.showPage(page, this.scene));
     this.dynamicSetAppInfo(window);
   }
 }

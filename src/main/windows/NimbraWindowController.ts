@@ -38,12 +38,16 @@ export class NimbraWindowController extends BaseWindowController implements Shel
   }
 
   /** Opens the main window, or shows the one there is. */
-  openMainWindow({ isMaximized = false, ...bounds }: WindowBounds = {}): void {
+  openMainWindow(bounds: WindowBounds = {}): void {
     const known = this.getInstanceMainWindow();
-    if (known) return this.showOnTop(known);
+    if (known) this.showOnTop(known);
+    else this.createMainWindow(bounds, (window) => void this.readyToShowMainWindow(window));
+  }
+
+  private createMainWindow({ isMaximized = false, ...bounds }: WindowBounds, onReady: (window: AppWindow) => void): void {
     const request = { id: mainId, width: 1080, height: 720, minWidth: 880, minHeight: 580, title: "Nimbra", ...bounds };
     const window = this.createWindow("index.html", request, {
-      handleReadyShow: () => void this.readyToShowMainWindow(window),
+      handleReadyShow: () => onReady(window),
       handleShow: () => this.options.events.emit("main_window_shown"),
       handleClosed: () => this.options.events.emit("main_window_close"),
     });
@@ -52,7 +56,11 @@ export class NimbraWindowController extends BaseWindowController implements Shel
       stopWaiting();
       this.options.events.emit("main_window_open");
     });
-    this.reopenWhenLost(window, () => void this.getOrOpenMainWindow());
+    this.reopenWhenLost(
+      window,
+      () => this.getOrOpenMainWindow(),
+      () => this.createMainWindow({}, () => {}), // notices come only while it exists
+    );
     this.options.events.emit("loginIn");
     this.setWindowForceHide(mainId, true);
     this.mainBounds.follow(window);

@@ -38,11 +38,15 @@ export class ChalkraWindowController extends BaseWindowController implements She
 
   /** In front of the member. */
   async getOrOpenMainWindow(): Promise<AppWindow> {
-    const window =
-      this.getInstanceMainWindow() ??
-      (await (this.opening ??= this.createMainWindow().finally(() => (this.opening = undefined))));
+    const window = await this.prepareMainWindow();
     this.showOnTop(window);
     return window;
+  }
+
+  /** Hidden, until somebody shows it. */
+  private async prepareMainWindow(): Promise<AppWindow> {
+    const known = this.getInstanceMainWindow();
+    return known ?? (await (this.opening ??= this.createMainWindow().finally(() => (this.opening = undefined))));
   }
 
   async openMainWindow(): Promise<void> {
@@ -76,7 +80,11 @@ export class ChalkraWindowController extends BaseWindowController implements She
       },
     );
     window.on("hide", () => this.tellMainWindow(BLACKBOARD_WIN.CLOSE));
-    this.reopenWhenLost(window, () => void this.getOrOpenMainWindow());
+    this.reopenWhenLost(
+      window,
+      () => this.getOrOpenMainWindow(),
+      () => this.prepareMainWindow(),
+    );
     if (isMaximized) window.maximize();
     this.setWindowForceHide(mainId, true);
     this.mainBounds.follow(window);
@@ -101,6 +109,7 @@ export class ChalkraWindowController extends BaseWindowController implements She
     const last = [...this.tasklists].at(-1);
     const place = last ? placeBeside(last.normalBounds(), tasklistSize, this.desktop.screens.primary().workArea) : tasklistSize;
     const window = this.createWindow("tasklist.html", { id: `tasklist_${id}`, title, icon, ...place });
+    this.reopenWhenLost(window, () => this.openTasklistWindow(id));
     this.tasklists.add(window);
     window.on("closed", () => void this.tasklists.delete(window));
     // Also after a reload.

@@ -84,7 +84,8 @@ test("the window comes back when it is lost with the browser while the member re
   window.emit("lost");
   window.end();
   expect(shell.board()).toBeUndefined();
-  await vi.waitFor(() => expect(shell.board()?.window.isVisible()).toBe(true), 3_000);
+  await vi.waitFor(() => expect(shell.board()?.window.isVisible()).toBe(true));
+  expect(shell.told("open_blackboard")).toEqual([{ type: "2", postId: "1" }]); // the page before had not heard it
 });
 
 test("each task list has a window, beside the last one", async () => {

@@ -77,6 +77,7 @@ export class DocumentWindows extends BaseWindowController {
       return known;
     }
     const window = this.openDocumentWindow(id, options, hooks);
+    this.reopenWhenLost(window, () => this.openLettrioWindow(this.shown.get(window)?.url ?? url, { ...options, id }, hooks));
     await Promise.all([this.lead(window, id, path, options), this.checkIsThere(window, id)]);
     return window;
   }
@@ -143,7 +144,7 @@ export class DocumentWindows extends BaseWindowController {
 
   private takeSpare(id: string, place: Rect): AppWindow | undefined {
     const spare = this.getWindowByBizId(spareId);
-    if (!spare) return undefined;
+    if (!spare || this.lost.has(id)) return undefined; // what comes back has a place of its own
     this.rename(spare, id);
     spare.setBounds(place);
     return spare;

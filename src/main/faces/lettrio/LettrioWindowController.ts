@@ -81,6 +81,7 @@ export class LettrioWindowController extends DocumentWindows implements ShellMod
     const size = { ...mainSize, ...kept, ...(isTooSmall ? { width: mainSize.width, height: mainSize.height } : {}) };
     const window = this.openPage("lettrio.html", { id: mainId, title: "Lettrio", ...size });
     if (!window) return undefined;
+    this.reopenWhenLost(window, () => this.getOrOpenMainWindow());
     if (isMaximized) window.maximize();
     this.mainBounds.follow(window);
     this.warmUpSoon(); // the first document would wait for the browser of all documents
@@ -99,6 +100,7 @@ export class LettrioWindowController extends DocumentWindows implements ShellMod
     const fixed = { ...formSize, resizable: false, maximizable: false };
     const window = this.getWindowByBizId(formId) ?? this.openPage("form.html", { id: formId, ...fixed });
     if (!window) return;
+    this.reopenWhenLost(window, () => this.openMainFormWindow(false, query));
     window.page.send("showFormWindow", { name: formId, query });
     if (!isPreRender) this.showOnTop(window);
   }

@@ -2,7 +2,9 @@ import { expect, test } from "vitest";
 import { LETTRIO_TYPE } from "@/common/constants/LettrioConstants";
 import type { ShownDocument } from "@/common/contract/documentWindows";
 import type { ShellGlobals } from "@/common/contract/shellModules";
+import type { DesktopWindow } from "@/desktop/desktopWindow";
 import type { MemoryPage } from "@/desktop/memory/page";
+import type { AppWindow } from "@/desktop/types";
 import { placeBeside } from "@/main/windows/placeBeside";
 import { openMainWindow, type ShellOptions } from "@/main/scriptedShell.fixture";
 
@@ -51,6 +53,24 @@ test("a document has one window, signed in at the company's own server, which he
   page.reload();
   await desktop.settled();
   expect(told(page, LETTRIO_TYPE.DOCREADY)).toHaveLength(2);
+});
+
+test("a document that is lost with the browser comes back in its place", async () => {
+  const { desktop, open, pages, told } = await openPage();
+  const ref = await open("w2_1");
+  await desktop.settled();
+  const window = desktop.windows.byId(ref?.id ?? 0) as DesktopWindow;
+  const bounds = { x: 50, y: 60, width: 900, height: 600 };
+  window.setBounds(bounds);
+  window.emit("lost");
+  window.end();
+  expect(pages()).not.toContain("document.html");
+  const again = (): AppWindow | undefined => desktop.windows.all().find(({ page }) => page.url().endsWith("/document.html"));
+  const url = `${server.url}/cgi-bin/doc/scrivo/word?docid=w2_1`;
+  await expect
+    .poll(() => again() && told(desktop.pageOf(again()!), LETTRIO_TYPE.DOCREADY))
+    .toEqual([expect.objectContaining({ id: "w2_1", name: "w2_1", url })]);
+  expect(again()?.bounds()).toEqual(bounds);
 });
 
 test("the window of a deleted document closes, and who has asked for it is told; other failures don't count", async () => {
