@@ -9,15 +9,16 @@ const postOf = (floor: number) => ({ postid: `p${floor}`, floor }) as Blackboard
 function boardOf(count: () => number) {
   const waiting: Array<() => void> = [];
   const fetch = async ({ direction, lastid, getnearlast }: PageRequest): Promise<PostPage> => {
+    const total = count();
     await new Promise<void>((resolve) => waiting.push(resolve));
     const cursor = Number(lastid);
-    let last = count();
+    let last = total;
     if (getnearlast) last = Math.min(cursor + 10, last);
     else if (direction === 1) last = cursor - 1;
     else if (cursor > 0) last = Math.min(cursor + 20, last);
     const first = direction === 0 && cursor > 0 && !getnearlast ? cursor + 1 : Math.max(last - 19, 1);
     const list = Array.from({ length: Math.max(last - first + 1, 0) }, (_, index) => postOf(first + index));
-    const isend = direction === 1 ? Number(first === 1) : Number(last === count());
+    const isend = direction === 1 ? Number(first === 1) : Number(last === total);
     return { postlist: { list }, forwardid: String(first), lastid: String(Math.max(last, cursor)), isend };
   };
   const letGo = async (): Promise<void> => {
@@ -68,4 +69,16 @@ test("a post that comes while older ones are read is not forgotten", async () =>
   await letGo();
   expect(floorsOf(pages)).toEqual([961, 1_001, 41]);
   expect(pages.state.isendBottom).toBe(true);
+});
+
+test("a post that comes while a board is being opened is not missed", async () => {
+  let count = 1_000;
+  const { fetch, done, letGo } = boardOf(() => count);
+  const pages = new PagedPosts(fetch);
+  const opening = pages.showLatest();
+  count++;
+  pages.openEnd();
+  await done(opening);
+  await letGo();
+  expect(floorsOf(pages)).toEqual([981, 1_001, 21]);
 });

@@ -86,6 +86,7 @@ export class PagedPosts {
   /** There are newer posts, which nobody has asked to see yet. */
   openEnd(): void {
     this.state.isendBottom = false;
+    this.newerWanted ||= this.state.isLoading; // the answer may have been made before them
   }
 
   /** Replaces entries by newer ones; `undefined` takes one off. */
