@@ -1,10 +1,11 @@
 import type { PostPage } from "@/common/contract/boardServices";
 import { ApiRetryWrapper } from "@/renderer/pages/blackboard/ApiRetryWrapper";
+import { nextPicture } from "@/renderer/platform/nextPicture";
 import type { Platform } from "@/renderer/platform/platform";
 
 export const postPageSize = 20;
-/** Time for a frame to be drawn: a hidden window draws none. */
-const paintMs = 50;
+/** What comes after the posts does not wait for a slow server. */
+const patienceMs = 300;
 
 /** Who opens a board wants to see its posts: they are asked for before its page is made, and all else comes after them. */
 export function createLatestPosts(Api: Pick<Platform["Api"], "getBlackboardPostList">) {
@@ -32,8 +33,8 @@ export function createLatestPosts(Api: Pick<Platform["Api"], "getBlackboardPostL
     },
     /** For what can wait until the posts of the board that is being opened have been drawn. */
     async afterLatestPosts(): Promise<void> {
-      await arrival;
-      await new Promise((resolve) => setTimeout(resolve, paintMs));
+      await Promise.race([arrival, new Promise((resolve) => setTimeout(resolve, patienceMs))]);
+      await nextPicture();
     },
   };
 }

@@ -38,6 +38,7 @@ test("who leaves a board has read it, unless Halyx has led them there", async ()
   });
   const heard = async (path: string): Promise<readonly string[]> => {
     if (path) await router.push(path);
+    await boardWindow.actions.afterLatestPosts();
     await flushPromises();
     return told.splice(0).sort();
   };
@@ -45,6 +46,11 @@ test("who leaves a board has read it, unless Halyx has led them there", async ()
   expect(await heard("")).toEqual(entered("1"));
   expect(await heard("/board/2")).toEqual(["1 Halyx 2", "1 erased", "1 read 4", ...entered("2")]);
   expect(await heard("/other")).toEqual(["2 Halyx 2", "2 erased", "2 read 4"]);
+
+  await heard("/board/3");
+  await router.push("/board/4");
+  boardWindow.$bus.emit("CREATE_POST", { blackid: "3" });
+  expect(await heard("")).toEqual(["3 Halyx 2", ...entered("4")]); // nobody has seen that post
 
   await heard("/board/3");
   boardWindow.store.commit("setDisabledEraseUnread", true);

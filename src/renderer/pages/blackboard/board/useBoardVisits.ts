@@ -8,33 +8,43 @@ const onTheWayOut = 4;
 /** Tells the server what the member has read, and Halyx which board they are in. */
 export function useBoardVisits(): void {
   const { Api } = usePlatform();
-  const { store, $utils, actions } = useBoardWindow();
+  const { store, $bus, $utils, actions } = useBoardWindow();
+  const route = useRoute();
 
   const idOf = ({ params }: RouteLocationNormalizedLoaded): string => (params["id"] === "0" ? "" : String(params["id"] ?? ""));
   // The server shows what it has missed as unread again: nobody has to be told.
   const quietly = (request: Promise<unknown>): void => void request.catch(() => {});
 
-  function enter(id: string): void {
+  async function enter(id: string): Promise<void> {
     if (!id) return;
-    quietly(Api.reportNewPostRead({ black_id: id, readed_scene: onTheWayIn }));
     $utils.monitorBlackboard({ bbId: id, type: 1 });
+    await actions.afterLatestPosts();
+    if (idOf(route) === id) quietly(Api.reportNewPostRead({ black_id: id, readed_scene: onTheWayIn }));
   }
-  function leave(id: string): void {
+
+  /** Boards that were left, and the server has not heard of it yet. Whatever is posted there meanwhile keeps them unread. */
+  const left = new Set<string>();
+  $bus.on("CREATE_POST", ({ blackid = "" }) => left.delete(blackid));
+
+  async function leave(id: string, postsOfNext?: Promise<void>): Promise<void> {
     if (!id) return;
-    quietly(Api.reportNewPostRead({ black_id: id, readed_scene: onTheWayOut }));
     $utils.monitorBlackboard({ bbId: id, type: 2 });
     store.commit("setUnreadIdMap", { id, hasUnread: false });
+    left.add(id);
+    await postsOfNext;
+    if (!left.delete(id)) return;
+    quietly(Api.reportNewPostRead({ black_id: id, readed_scene: onTheWayOut }));
     quietly(Api.eraseUnread({ blackboard_id: id, type: 1 }).then(() => actions.readUnreadCounts()));
   }
 
-  enter(idOf(useRoute()));
+  void enter(idOf(route));
   // Also from one post of a board to another: Halyx hears of the way out last.
   onBeforeRouteUpdate((to, from) => {
-    enter(idOf(to));
-    leave(idOf(from));
+    void enter(idOf(to));
+    void leave(idOf(from), actions.afterLatestPosts());
   });
   onBeforeRouteLeave((_to, from) => {
-    if (!store.state.blackboard.disabledEraseUnread) return leave(idOf(from));
+    if (!store.state.blackboard.disabledEraseUnread) return void leave(idOf(from));
     store.commit("setDisabledEraseUnread", false);
     if (idOf(from)) $utils.monitorBlackboard({ bbId: idOf(from), type: 2 });
   });
