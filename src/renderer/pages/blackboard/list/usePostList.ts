@@ -11,7 +11,6 @@ import { PagedPosts, type PageRequest } from "@/renderer/pages/blackboard/list/P
 import { newPostAnchor, type Anchor } from "@/renderer/pages/blackboard/list/unreadAnchors";
 import type { usePostScroll } from "@/renderer/pages/blackboard/list/usePostScroll";
 import { useShowPostDetail } from "@/renderer/pages/blackboard/list/useShowPostDetail";
-import { vidsOf } from "@/renderer/pages/blackboard/list/vidsOf";
 import { boardRoute } from "@/renderer/pages/blackboard/router";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
@@ -34,7 +33,6 @@ export function usePagedPosts(blackid: string): PagedPosts {
       if (!page) return undefined;
       $bus.emit("catchBlackboardPostListError", false);
       if (page.merge_interval !== undefined) store.commit("setMergePostTime", page.merge_interval);
-      void actions.getMemberInfoList((page.postlist?.list ?? []).flatMap(vidsOf));
       return page;
     } catch (error) {
       const { code = 0 } = error as { readonly code?: number };
@@ -152,7 +150,6 @@ export function usePostList(info: () => BlackboardInfo, pages: PagedPosts, scrol
     pages.change((entry) => byId.get(entry.postid) ?? entry);
     const detail = byId.get(state.postDetail?.postid ?? "");
     if (detail) store.commit("setPostDetail", detail);
-    void actions.getMemberInfoList([...byId.values()].flatMap(vidsOf));
   }
 
   async function handleCreatePost({ blackid: board }: Notice): Promise<void> {
