@@ -1,21 +1,14 @@
 import type { Platform } from "@/renderer/platform/platform";
 
-export type PickedContact = {
-  readonly vid: string;
-  readonly name: string;
-  readonly corpName?: string;
-  readonly imageUrl?: string;
-};
+export type FoundContact = { readonly vid: string; readonly name: string; readonly corpName?: string };
 type Bots = { readonly robotIdList: ReadonlyArray<{ readonly id: string }>; readonly blackboardId: string };
 
 export type HostUtils = ReturnType<typeof createHostUtils>;
 
 /** What Halyx does for the boards. */
 export const createHostUtils = ({ AppIPC, Api }: Pick<Platform, "AppIPC" | "Api">) => ({
-  selectContacts: (options: { readonly disabledUserIds?: readonly string[]; readonly maxSelectCount?: number } = {}) =>
-    AppIPC.request<{ readonly selectedContacts?: readonly PickedContact[] }>("halyx/selectContacts", options),
   searchContacts: (options: { readonly keyword: string }) =>
-    AppIPC.request<{ readonly persons?: readonly PickedContact[] }>("halyx/searchContacts", options),
+    AppIPC.request<{ readonly persons?: readonly FoundContact[] }>("halyx/searchContacts", options),
   /** `operateType` 1: the member picks bots; 2: these are all that the board has now. */
   addRobot: (options: { readonly vids: readonly string[]; readonly blackboardId: string; readonly operateType: 1 | 2 }) =>
     AppIPC.request<Partial<Bots>>("halyx/addRobot", options),

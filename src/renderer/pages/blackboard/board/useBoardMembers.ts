@@ -1,9 +1,9 @@
 import type { BlackboardInfo } from "@/common/contract/boardRecords";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { useI18n } from "@/renderer/i18n/i18n";
-import { useContactPicker } from "@/renderer/members/useContactPicker";
 import { useBoardWindow } from "@/renderer/pages/blackboard/boardWindow";
 import { useReport } from "@/renderer/pages/blackboard/components/Input/editor/useReport";
+import { usePickContacts } from "@/renderer/pages/blackboard/usePickContacts";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 import { useFailureNote } from "@/renderer/platform/useFailureNote";
@@ -16,14 +16,14 @@ const picked = 2;
 
 /** Who comes to a board, and who goes. The board on view may be another one before the member has chosen. */
 export function useBoardMembers() {
-  const { Api, standAlone } = usePlatform();
+  const { Api } = usePlatform();
   const { store, noticeCenter, $utils } = useBoardWindow();
   const { blackboard: state } = store.state;
   const { confirm, toast } = useMessages();
   const { translate } = useI18n();
   const { report } = useReport();
   const tellFailure = useFailureNote();
-  const pickContacts = useContactPicker();
+  const pickContacts = usePickContacts();
 
   /** The server takes whole lists alone: what colleagues have changed meanwhile has to be in it. */
   async function modifyVids({ blackboard_id }: BlackboardInfo, vids: readonly string[]): Promise<void> {
@@ -36,16 +36,6 @@ export function useBoardMembers() {
   async function requestAddVids({ blackboard_id: blackid, team_info: { teamid } }: BlackboardInfo, vids: readonly string[]) {
     await Api.requestAddUserToBBTeam({ blackid, teamid, vids });
     toast({ type: "success", message: "已向创建者发送申请" });
-  }
-
-  async function pickVids({ follow_vids }: BlackboardInfo): Promise<readonly string[]> {
-    const knownIds = follow_vids?.vids ?? [];
-    if (await standAlone.checkIsStandalongLogin()) {
-      const chosen = await pickContacts({ title: "添加成员", knownIds, isDisableDepartment: true });
-      return chosen.flatMap(({ userId }) => userId ?? []);
-    }
-    const { selectedContacts = [] } = await $utils.selectContacts({ disabledUserIds: knownIds });
-    return selectedContacts.flatMap(({ name, vid }) => (name && vid ? String(vid) : []));
   }
 
   async function addPicked(board: BlackboardInfo, vids: readonly string[]): Promise<void> {
@@ -66,7 +56,8 @@ export function useBoardMembers() {
 
   async function handleAdd(board: BlackboardInfo): Promise<void> {
     try {
-      const vids = await pickVids(board);
+      const picked = await pickContacts({ title: "添加成员", knownIds: board.follow_vids?.vids });
+      const vids = picked.map(({ vid }) => vid);
       if (vids.length === 0) return;
       report({ itemname: "bb_ct_conv_add_member_manual", itemid: board.blackboard_id });
       await addPicked(board, vids);

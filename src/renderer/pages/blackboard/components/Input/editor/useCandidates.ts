@@ -1,7 +1,7 @@
 import { computed, shallowRef, watch } from "vue";
 import type { MenuContent, MenuItem } from "@/renderer/components/overlay/menuItems";
 import { useBoardWindow } from "@/renderer/pages/blackboard/boardWindow";
-import type { PickedContact } from "@/renderer/pages/blackboard/hostUtils";
+import type { FoundContact } from "@/renderer/pages/blackboard/hostUtils";
 import {
   lastUsedCommand,
   openParameter,
@@ -11,6 +11,7 @@ import {
 import type { EditorChild } from "@/renderer/pages/blackboard/components/Input/editor/editorValue";
 import type { CaretTrigger } from "@/renderer/pages/blackboard/components/Input/editor/useMessageText";
 import type { InputHost } from "@/renderer/pages/blackboard/components/Input/inputProps";
+import { usePickContacts } from "@/renderer/pages/blackboard/usePickContacts";
 import { Logger } from "@/renderer/platform/Logger";
 
 type Person = { readonly vid: string; readonly name: string; readonly url?: string };
@@ -40,6 +41,7 @@ export function useCandidates(
   },
 ) {
   const { store, $utils, actions } = useBoardWindow();
+  const pickContacts = usePickContacts();
   const { blackboard: state } = store.state;
 
   /** Where the list was closed by hand: it stays so until something else is typed. */
@@ -52,7 +54,7 @@ export function useCandidates(
   });
   watch(trigger, (typed) => typed || (dismissed.value = undefined));
 
-  const found = shallowRef<readonly PickedContact[]>([]);
+  const found = shallowRef<readonly FoundContact[]>([]);
   const readings = shallowRef<(name: string) => string>(() => "");
   watch(
     () => (open.value?.kind === "mention" ? open.value.keyword : undefined),
@@ -89,10 +91,8 @@ export function useCandidates(
     return [...people.values()].slice(0, mostPeople);
   }
 
-  async function pickFromAddressBook(): Promise<readonly EditorChild[]> {
-    const { selectedContacts = [] } = await $utils.selectContacts();
-    return selectedContacts.filter(({ vid, name }) => vid && name).map(mentionOf);
-  }
+  const pickFromAddressBook = async (): Promise<readonly EditorChild[]> =>
+    (await pickContacts({ title: "选择成员" })).map(mentionOf);
 
   const people = (keyword: string): ReadonlyArray<readonly Candidate[]> => [
     [
