@@ -1,3 +1,4 @@
+import { fileURLToPath } from "node:url";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { openGallery, type OpenGallery } from "../scripts/openGallery.mjs";
 import { keptTexts } from "./nimbra";
@@ -130,7 +131,7 @@ test("an uploaded picture stays as it is through undo and redo, and the text can
   await page.getByRole("button", { name: "插入" }).click();
   const choosing = page.waitForEvent("filechooser");
   await page.getByRole("button", { name: "选择" }).click();
-  await (await choosing).setFiles({ name: "a.png", mimeType: "image/png", buffer: Buffer.from("a") });
+  await (await choosing).setFiles(fileURLToPath(new URL("../src/renderer/static/emoji/0.png", import.meta.url)));
   const picture = text().locator("img.nb_picture");
   await expect.poll(() => picture.getAttribute("data-src")).toBe("https://drive.test/picture");
   expect(await picture.getAttribute("src")).toBe("/~/drive.test/picture");

@@ -215,6 +215,8 @@ export interface Page {
   openDevTools(options: { readonly detached: true }): void;
   closeDevTools(): void;
   download(url: string): void;
+  /** Where the caret is, as the keys do it: only so does the page get all that is on the clipboard. */
+  paste(): Promise<void>;
   /** Of the process that draws the page, and perhaps others of ours beside it. */
   readUse(): Promise<ProcessUse>;
   /** Nothing happens when the page is gone. */

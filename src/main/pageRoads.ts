@@ -44,6 +44,7 @@ export function createShellModules(shell: Shell, mainService: MainServiceCalls) 
           .digest("hex"),
       write: ({ image, ...texts }) =>
         clipboard.write({ ...texts, ...(image && { image: Buffer.from(image.replace(/^[^,]*,/, ""), "base64") }) }),
+      paste: async () => windowMeant(desktop)?.page.paste(),
     },
     systemShell: {
       showInFolder: (path) => showInFolder(system, path),

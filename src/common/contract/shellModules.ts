@@ -258,6 +258,8 @@ type OwnModules = {
     readonly digest: () => Promise<string>;
     /** All of it at the same time. The picture is a PNG as a data address. */
     readonly write: (content: Partial<Pick<CopiedContent, "text" | "html" | "image">>) => Promise<void>;
+    /** Into the page that asks, as the keys do it. */
+    readonly paste: () => Promise<void>;
   };
   readonly systemShell: {
     readonly showInFolder: (path: string) => Promise<void>;
@@ -403,6 +405,7 @@ export const shellModuleKinds = {
     read: "call",
     digest: "call",
     write: "call",
+    paste: "call",
   },
   systemShell: { showInFolder: "call", notify: "call" },
   nativeDialog: { showMessageBox: "call", showErrorBox: "call" },

@@ -131,6 +131,10 @@ export class ChromiumPage implements Page {
     this.startDownload(url);
   }
 
+  async paste(): Promise<void> {
+    await this.command((target) => target.send("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: ["paste"] }));
+  }
+
   async readUse(): Promise<ProcessUse> {
     const { target, process } = await this.opened;
     return readPageUse(target, process.browser);

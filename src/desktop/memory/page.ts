@@ -125,6 +125,8 @@ export class MemoryPage implements Page {
     this.hasDevTools = false;
   }
 
+  async paste(): Promise<void> {}
+
   download(url: string): void {
     this.surroundings.download(url);
   }

@@ -5,30 +5,26 @@ import { useMessages } from "@/renderer/components/overlay/overlays";
 import { insertContent } from "@/renderer/editor/documentCommands";
 import type { useUploads } from "@/renderer/editor/uploads/useUploads";
 import type { FileFieldInfo } from "@/renderer/editor/fileFieldInfo";
-import { useKeyNames } from "@/renderer/editor/menus/useKeyNames";
 import { useCopiedFiles } from "@/renderer/editor/useCopiedFiles";
-import { useI18n } from "@/renderer/i18n/i18n";
 import { usePlatform } from "@/renderer/platform/platform";
 import { useFailureNote } from "@/renderer/platform/useFailureNote";
-import { useSystemClipboard } from "@/renderer/files/operations/useSystemClipboard";
 import { useFileFieldInfos } from "@/renderer/editor/useDriveFiles";
 import { useAnnouncedFiles } from "@/renderer/files/drag/useAnnouncedFiles";
 
 const isPicture = ({ type }: File): boolean => type.startsWith("image/");
 
+const hasFolder = ({ items }: DataTransfer): boolean => [...items].some((item) => item.webkitGetAsEntry()?.isDirectory);
+
 /** What is dropped into a text or pasted, as far as it is more than text. */
 export function useIncoming(
   editor: () => Editor | undefined,
   { addFiles, addPictures }: Pick<ReturnType<typeof useUploads>, "addFiles" | "addPictures">,
-): Required<Pick<EditorProps, "handleDrop" | "handlePaste" | "transformPastedHTML">> & { readonly paste: () => Promise<void> } {
+): Required<Pick<EditorProps, "handleDrop" | "handlePaste" | "transformPastedHTML">> {
   const describeFiles = useFileFieldInfos();
   const { toast } = useMessages();
-  const { translate } = useI18n();
-  const nameKeys = useKeyNames();
   const tellFailure = useFailureNote();
   const readCopiedFiles = useCopiedFiles();
   const { Logic } = usePlatform();
-  const { realFiles } = useSystemClipboard();
   const { findAnnounced } = useAnnouncedFiles();
 
   async function addDriveFiles(reading: Promise<readonly FileFieldInfo[]>): Promise<void> {
@@ -41,8 +37,9 @@ export function useIncoming(
     }
   }
 
-  function addLocalFiles(files: readonly File[]): void {
-    if (files.every(isPicture)) addPictures(files);
+  function addLocalFiles(files: readonly File[], bringsFolder: boolean): void {
+    if (bringsFolder) toast({ message: "暂不支持上传文件夹" });
+    else if (files.every(isPicture)) void addPictures(files);
     else addFiles(files);
   }
 
@@ -58,9 +55,7 @@ export function useIncoming(
       if (place) view.dispatch(view.state.tr.setSelection(Selection.near(view.state.doc.resolve(place.pos))));
       // Those of the drive may lie on this machine, too, and then bring their paths.
       if (dragged.length > 0) void addDriveFiles(describeFiles(dragged));
-      else if ([...dataTransfer.items].some((item) => item.webkitGetAsEntry()?.isDirectory))
-        toast({ message: "暂不支持上传文件夹" });
-      else addLocalFiles(files);
+      else addLocalFiles(files, hasFolder(dataTransfer));
       return true;
     },
     /** Posts have pictures of emoji, which stand for signs like "[微笑]". */
@@ -71,7 +66,9 @@ export function useIncoming(
       // Tables and texts of other programs often come with a picture of themselves.
       const { textContent } = new DOMParser().parseFromString(html, "text/html").body;
       if ((textContent || clipboardData.getData("text/plain")).trim() !== "") return false;
-      const files = [...clipboardData.files]; // only now can they be read
+      // Only now can they be read.
+      const files = [...clipboardData.files];
+      const bringsFolder = hasFolder(clipboardData);
       void Logic.getClipborad()
         .read()
         .catch(() => undefined) // what the browser has told is left
@@ -80,25 +77,10 @@ export function useIncoming(
           else if (files.length > 0) {
             // A message brings its pictures as files, and beside files the browser tells of no text.
             if (copied?.isOfHalyx && !view.isDestroyed) view.pasteHTML(copied.html);
-            addLocalFiles(files);
+            addLocalFiles(files, bringsFolder);
           }
         });
       return true;
     },
-    /** For a menu: there the browser tells the page nothing of its clipboard. */
-    async paste(): Promise<void> {
-      const { view } = editor() ?? {};
-      const { html, text, image, card, files } = await Logic.getClipborad().read();
-      if (card !== "") await addDriveFiles(readCopiedFiles(card));
-      else if (html !== "") view?.pasteHTML(html);
-      else if (text !== "") view?.pasteText(text);
-      else if (image !== "") addPictures([pictureOf(image)]);
-      else if (realFiles(files).length > 0) toast({ message: translate("请按{x}粘贴文件", { x: nameKeys("Ctrl+V") }) });
-    },
   };
-}
-
-function pictureOf(address: string): File {
-  const bytes = Uint8Array.from(atob(address.slice(address.indexOf(",") + 1)), (sign) => sign.charCodeAt(0));
-  return new File([bytes], "image.png", { type: "image/png" });
 }

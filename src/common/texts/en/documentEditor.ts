@@ -52,7 +52,6 @@ export const documentEditor: Record<keyof typeof sameKeys, string> = {
   未保存的修改: "Unsaved changes",
   放弃: "Discard",
   "上传文件 {0} 失败，请重试": "{0} could not be uploaded. Try again.",
-  "请按{x}粘贴文件": "Press {x} to paste files",
   暂不支持上传文件夹: "Folders can't be uploaded here",
   图片上传限制10M: "Pictures can have 10 MB at most",
   "一次最多上传{x}个文件": "You can upload {x} files at once",

@@ -12,6 +12,7 @@ import { getFileExt } from "@/renderer/items/fileNames";
 import { usePlatform } from "@/renderer/platform/platform";
 import { useFailureNote } from "@/renderer/platform/useFailureNote";
 import { useStore } from "@/renderer/platform/useStore";
+import { measurePicture } from "@/renderer/utils/measurePicture";
 
 const largestPictureBytes = 10 * 1024 * 1024;
 const mostFiles = 200;
@@ -23,6 +24,18 @@ type Started = Upload & {
   /** Of a picture, until the server has it. */
   readonly preview?: string;
 };
+
+/** Nothing for a file that only has a picture's name: all readers would see a broken one. */
+async function showPicture(file: File): Promise<{ readonly file: File; readonly preview: string } | undefined> {
+  const preview = URL.createObjectURL(file);
+  try {
+    await measurePicture(preview);
+    return { file, preview };
+  } catch {
+    URL.revokeObjectURL(preview);
+    return undefined;
+  }
+}
 
 /** Sends local pictures and files to where the text is written. One that fails waits there for another try. */
 export function useUploads(editor: () => Editor | undefined, spaceId: () => string | undefined) {
@@ -113,12 +126,14 @@ export function useUploads(editor: () => Editor | undefined, spaceId: () => stri
     uploads: uploads as ReadonlyMap<string, Started>,
     retry: (id: string): void => void (uploads.get(id)?.hasFailed && uploads.get(id)?.begin()),
 
-    addPictures(files: readonly File[]): void {
-      const writing = editor();
+    async addPictures(files: readonly File[]): Promise<void> {
       const small = files.filter(({ size }) => size <= largestPictureBytes);
       if (small.length < files.length) toast({ message: "图片上传限制10M" });
-      if (!writing || small.length === 0) return;
-      const ids = small.map((file) => start(file, () => sendPicture(file), URL.createObjectURL(file)));
+      const shown = (await Promise.all(small.map(showPicture))).flatMap((one) => one ?? []);
+      if (shown.length < small.length) toast({ type: "error", message: "上传图片失败，请重试" });
+      const writing = editor();
+      if (!writing || writing.isDestroyed || shown.length === 0) return;
+      const ids = shown.map(({ file, preview }) => start(file, () => sendPicture(file), preview));
       insertContent(
         writing,
         ids.map((uploadId) => ({ type: "image", attrs: { uploadId } })),

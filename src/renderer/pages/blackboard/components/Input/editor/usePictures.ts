@@ -6,6 +6,7 @@ import type { InputPicture } from "@/renderer/pages/blackboard/components/Input/
 import { isTold } from "@/renderer/platform/api/frame";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
+import { measurePicture } from "@/renderer/utils/measurePicture";
 
 /** Without `file_id` it is on its way, or has failed. */
 type Picture = Omit<InputPicture, "file_id" | "url"> & {
@@ -30,13 +31,6 @@ async function readBase64(file: Blob): Promise<string> {
   });
   reader.readAsDataURL(file);
   return (await read).replace(/^[^,]*,/, "");
-}
-
-async function measure(url: string): Promise<{ readonly width: number; readonly height: number }> {
-  const image = new Image();
-  image.src = url;
-  await image.decode();
-  return { width: image.naturalWidth, height: image.naturalHeight };
 }
 
 /** The pictures that go with a message. They go up as soon as they are added. */
@@ -85,7 +79,7 @@ export function usePictures(initial: readonly InputPicture[], hasCard: () => boo
 
   async function addContent(path: string, base64: string): Promise<void> {
     const address = `data:image/png;base64,${base64}`; // browsers look at the bytes alone
-    const picture = { key: ++lastKey, file_name: lastPart(path), path, address, ...(await measure(address)) };
+    const picture = { key: ++lastKey, file_name: lastPart(path), path, address, ...(await measurePicture(address)) };
     if (list.value.length >= most) return;
     list.value = [...list.value, picture];
     start(picture);
