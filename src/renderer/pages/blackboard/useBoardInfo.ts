@@ -22,7 +22,8 @@ export function useBoardInfo(boardId: () => string) {
       const profile = (await Api.getBlackboardInfo({ blackboard_id }))?.info;
       if (!profile || blackboard_id !== boardId()) return;
       $bus.emit("catchBlackboardInfoError", false);
-      store.commit("setTempBlackboard", profile.info);
+      if (listed.value) store.commit("updateBlackboardInfo", { info: profile.info });
+      else store.commit("setTempBlackboard", profile.info);
       hasFailed.value = false;
     } catch (error) {
       if (blackboard_id !== boardId()) return;

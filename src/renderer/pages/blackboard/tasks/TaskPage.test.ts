@@ -1,12 +1,13 @@
 import { flushPromises } from "@vue/test-utils";
 import { expect, test, vi } from "vitest";
 import { h, provide, shallowRef } from "vue";
-import type { BlackboardPost } from "@/common/contract/boardRecords";
+import type { BlackboardInfo, BlackboardPost } from "@/common/contract/boardRecords";
 import type { ChangedTaskRow, TaskCells } from "@/common/contract/taskRecords";
 import { openBoardPage } from "@/renderer/pages/blackboard/boardPage.fixture";
 import { taskRequestKey } from "@/renderer/pages/blackboard/tasks/bbRendererRest";
 import TaskPage from "@/renderer/pages/blackboard/tasks/TaskPage.vue";
 import { createTaskServer } from "@/renderer/pages/blackboard/tasks/taskServer.fixture";
+import { useTaskBoard } from "@/renderer/pages/blackboard/tasks/useTaskBoard";
 
 /** Opens the first task of board 7. */
 async function open(tasks: readonly TaskCells[], posts: Readonly<Record<string, Partial<BlackboardPost>>> = {}) {
@@ -139,4 +140,22 @@ test("where the old discussion was deleted a new one can begin, whatever colleag
   await type("textarea", "谁在场？");
   await push({ id: "1" });
   expect(find<HTMLTextAreaElement>("textarea").value).toBe("谁在场？");
+});
+
+test("the members of a board are known also when a link leads straight to its tasks", async () => {
+  const info = { blackboard_id: "7", name: "试产" } as BlackboardInfo; // as the member's list has it
+  const page = {
+    setup() {
+      const { board } = useTaskBoard(() => "7");
+      return () => board.value?.follow_vids?.vids.join();
+    },
+  };
+  const { root } = await openBoardPage(page, {
+    service: (method) =>
+      method === "BlackboardManager.getBlackboardInfo"
+        ? { info: { info: { ...info, follow_vids: { vids: ["1", "2"] } } } }
+        : undefined,
+    prepare: ({ store }) => store.commit("setBlackboardList", [{ info }]),
+  });
+  await vi.waitFor(() => expect(root.textContent).toBe("1,2"));
 });

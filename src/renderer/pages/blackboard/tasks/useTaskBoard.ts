@@ -1,3 +1,4 @@
+import { watch } from "vue";
 import { useRouter } from "vue-router";
 import { BoardResult } from "@/common/wire/boards";
 import { useMessages } from "@/renderer/components/overlay/overlays";
@@ -11,7 +12,13 @@ export function useTaskBoard(id: () => string) {
   const { $bus } = useBoardWindow();
   const { toast } = useMessages();
   const router = useRouter();
-  const { info: board, isFollowed } = useBoardInfo(id);
+  const { info: board, isFollowed, readInfo } = useBoardInfo(id);
+  // The member's list names no members. A board's own page learns them with its posts; a link may lead here first.
+  watch(
+    () => isFollowed.value && board.value?.follow_vids === undefined && id(),
+    (needed) => needed && void readInfo(),
+    { immediate: true },
+  );
   const isLeaving = useJoinDecision(board, isFollowed);
   $bus.on("catchBlackboardInfoError", (code) => {
     if (code !== BoardResult.notReadable) return;
