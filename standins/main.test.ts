@@ -55,7 +55,7 @@ test("of two started at once one serves and the other finds it; only the user ca
   const file = await fileOf(profile);
   const [serving, other] = both.toSorted(({ child }) => (child.pid === file.pid ? -1 : 1));
   expect(other?.said).toContain(`run already as process ${file.pid}`);
-  await vi.waitFor(() => expect(other?.child.exitCode).toBe(0), 10_000);
+  await vi.waitFor(() => expect(other?.child.exitCode).toBe(0));
 
   expect(statSync(join(profile, "standins.json")).mode & 0o777).toBe(0o600);
   expect(statSync(dirname(file.halyxSocket)).mode & 0o777).toBe(0o700);
@@ -82,16 +82,16 @@ test("it ends when its parent is gone, unless told to stay", async () => {
   const command = `"$0" "$1" --profile="$2" & "$0" "$1" --keep --profile="$3" & wait`;
   const kept = join(folder, "kept");
   const parent = await start("sh", "-c", command, process.execPath, program, profile, kept);
-  await vi.waitFor(async () => expect([await fileOf(profile), await fileOf(kept)]).not.toContain(undefined), 10_000);
+  await vi.waitFor(async () => expect([await fileOf(profile), await fileOf(kept)]).not.toContain(undefined));
   const [file, keptFile] = [await fileOf(profile), await fileOf(kept)];
   await stop(parent.child, "SIGKILL");
 
-  await vi.waitFor(() => expectNothingLeft(file, profile), 10_000);
+  await vi.waitFor(() => expectNothingLeft(file, profile));
   (await LinkClient.open(keptFile)).close();
   process.kill(keptFile.pid, "SIGTERM");
-  await vi.waitFor(() => expectNothingLeft(keptFile, kept), 10_000);
+  await vi.waitFor(() => expectNothingLeft(keptFile, kept));
   // Their memory is written last: the folder must not go before.
-  for (const { pid } of [file, keptFile]) await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow("ESRCH"), 10_000);
+  for (const { pid } of [file, keptFile]) await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow("ESRCH"));
 });
 
 test("it ends also when its parent has gone before it was ready", async () => {
@@ -99,7 +99,7 @@ test("it ends also when its parent has gone before it was ready", async () => {
     { stdio: ["ignore", "ignore", "inherit", "ipc"], detached: true }); console.log(pid); process.exit()`;
   const { said: pid } = await start(process.execPath, "-e", parent, program, `--profile=${profile}`);
   try {
-    await vi.waitFor(() => expect(() => process.kill(Number(pid), 0)).toThrow("ESRCH"), 10_000);
+    await vi.waitFor(() => expect(() => process.kill(Number(pid), 0)).toThrow("ESRCH"));
   } finally {
     spawnSync("kill", [pid]); // nothing else would end it
   }
@@ -116,7 +116,7 @@ test("a second client joins as another member and leaves with the first one's st
   for (const link of links) link.close();
 
   await stop(joined, "SIGKILL");
-  await vi.waitFor(() => expect(existsSync(dirname(secondFile.halyxSocket))).toBe(false), 10_000);
+  await vi.waitFor(() => expect(existsSync(dirname(secondFile.halyxSocket))).toBe(false));
   const again = await startStandins(`--profile=${second}`, `--join=${profile}`);
   const ended = new Promise((done) => again.child.once("exit", done));
   await stop(host, "SIGKILL");

@@ -1,6 +1,12 @@
 import { vi } from "vitest";
 
-// By itself it waits for a second, which on a busy machine can pass before anything has happened.
-const { waitFor } = vi;
-vi.waitFor = (check, options = {}) =>
-  waitFor(check, { timeout: 30_000, ...(typeof options === "number" ? { timeout: options } : options) });
+type Options = Parameters<typeof vi.waitFor>[1];
+
+// By themselves they wait for a second, which on a busy machine can pass before anything has happened.
+const { waitFor, waitUntil } = vi;
+const patient = (options: Options = {}) => ({
+  timeout: 30_000,
+  ...(typeof options === "number" ? { timeout: options } : options),
+});
+vi.waitFor = (check, options) => waitFor(check, patient(options));
+vi.waitUntil = (check, options) => waitUntil(check, patient(options));

@@ -5,8 +5,7 @@ import { ask } from "@/desktop/chromium/x11";
 import { createClient, type XClient, type XScreen } from "x11";
 
 /** Other tests share the machine: what takes milliseconds alone may take seconds here. */
-export const eventually = (check: () => void | Promise<void>): Promise<void> =>
-  vi.waitFor(check, { timeout: 20_000, interval: 20 });
+export const eventually = (check: () => void | Promise<void>): Promise<void> => vi.waitFor(check, { interval: 20 });
 
 type FakeInput = (type: number, detail: number, time: 0, window: 0, x: number, y: number) => void;
 type Point = readonly [x: number, y: number];

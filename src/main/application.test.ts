@@ -107,7 +107,7 @@ test("a session that the service refuses is replaced: its window closes and the 
   });
   const shellStarted = shell.started;
   await shell.started;
-  await vi.waitFor(() => expect(shell.pages()).toEqual(["index.html"]), 10_000);
+  await vi.waitFor(() => expect(shell.pages()).toEqual(["index.html"]));
 });
 
 test("after a sign-out the reason is shown, and nobody is signed in again at once", async () => {
@@ -125,7 +125,7 @@ test("a sign-out ends the sign-in that was still on its way", async () => {
     },
   });
   await shell.started;
-  await vi.waitFor(() => expect(shell.pages()).toEqual(["login.html?from=beForcedQuit"]), 10_000);
+  await vi.waitFor(() => expect(shell.pages()).toEqual(["login.html?from=beForcedQuit"]));
 });
 
 test("closing the main window hides it, a second start shows it, quitting closes it and ends the service", async () => {
@@ -138,7 +138,7 @@ test("closing the main window hides it, a second start shows it, quitting closes
   shell.desktop.lock.startAgain();
   expect(window?.isVisible()).toBe(true);
   shell.desktop.app.quit();
-  await vi.waitFor(() => expect(shell.desktop.machine.exitCode).toBe(0), 10_000);
+  await vi.waitFor(() => expect(shell.desktop.machine.exitCode).toBe(0));
   expect(window?.isDestroyed()).toBe(true);
   expect(shell.services[0]?.signals).toEqual(["SIGTERM"]);
 });
@@ -187,9 +187,9 @@ test("a new session is sealed on the disk, kept for the service, and told to the
 test("when the service dies it is started again, and pages are told", async () => {
   const shell = await start({ stored });
   await shell.started;
-  await vi.waitFor(() => expect(shell.calls).not.toEqual([]), 10_000);
+  await vi.waitFor(() => expect(shell.calls).not.toEqual([]));
   shell.services[0]?.die(null, "SIGKILL");
-  await vi.waitFor(() => expect(shell.services).toHaveLength(2), 10_000);
+  await vi.waitFor(() => expect(shell.services).toHaveLength(2));
   const [window] = shell.desktop.windows.all();
   expect(window && shell.desktop.pageOf(window).sent.map(({ channel }) => channel)).toContain("node_svr_restart");
 });
@@ -211,7 +211,7 @@ describe("Halyx has signed a member in", () => {
     }, 10_000);
     answers["halyx_getVid"] = { ret: 0, data: { vid: "23" } };
     shell.halyx.say("halyx_didLogin", {});
-    await vi.waitFor(() => expect(signedOut(shell)).toBeGreaterThan(0), 10_000);
+    await vi.waitFor(() => expect(signedOut(shell)).toBeGreaterThan(0));
     expect([signedOut(shell), shell.pages()]).toEqual([1, ["index.html"]]);
   });
 
@@ -219,7 +219,7 @@ describe("Halyx has signed a member in", () => {
     const shell = await start({ stored, halyx: { halyx_getVid: { ret: -2 } } });
     await shell.started;
     shell.halyx.say("halyx_didLogin", {});
-    await vi.waitFor(() => expect(shell.pages()).toEqual(["login.html?from=loginOpenDisk"]), 10_000);
+    await vi.waitFor(() => expect(shell.pages()).toEqual(["login.html?from=loginOpenDisk"]));
     expect(signedOut(shell)).toBe(0);
   });
 });
@@ -234,7 +234,7 @@ test("Halyx' proxy goes to the service, and windows take the way that is set the
   });
   await shell.started;
   await shell.services[0]?.ask("halyx_getHalyxProxyConfig");
-  await vi.waitFor(() => expect(kept).toMatchObject({ switch: "on", type: "socks", host: "halyx-proxy" }), 10_000);
+  await vi.waitFor(() => expect(kept).toMatchObject({ switch: "on", type: "socks", host: "halyx-proxy" }));
   const { sessions } = shell.desktop;
   for (const [setting, rules] of [
     [kept, "socks5://halyx-proxy:1080"],
@@ -250,7 +250,7 @@ test("when Halyx signs its member out, the session is given up and the program e
   const shell = await start({ stored });
   await shell.started;
   shell.halyx.say("halyx_didLogout", { data: { logout: true } });
-  await vi.waitFor(() => expect(shell.desktop.machine.exitCode).toBe(0), 10_000);
+  await vi.waitFor(() => expect(shell.desktop.machine.exitCode).toBe(0));
   expect(shell.calls).toContain("LoginManager.clearLoginAccountInfo");
 });
 

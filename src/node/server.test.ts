@@ -51,7 +51,7 @@ function start(env: NodeJS.ProcessEnv, startUp = "{}") {
 
 test("listens, answers its parent and callers with the token, and ends when the parent is gone", async () => {
   const { channel, heard, ended } = start({ NODE_HTTP_IPC_TOKEN: "4711" });
-  await expect.poll(() => heard.join(), { timeout: 10_000 }).toMatch(/msg_nodesvr_ready.*http:/s);
+  await expect.poll(() => heard.join()).toMatch(/msg_nodesvr_ready.*http:/s);
   channel.send(MsgType.MSG_NODESVR_HEARTBEAT_PING);
   await expect.poll(() => heard).toContain(MsgType.MSG_NODESVR_HEARTBEAT_PONG);
 

@@ -22,7 +22,7 @@ test("failures name the member after a sign-in, even those before any start; sec
   const preference = { get: async () => "device", set: async () => {} } as unknown as Preference;
   const needs = { preference, road: new HttpRoad(new Proxy(async () => ({}))) };
   const arrivals = async (count: number): Promise<readonly Sent[]> => {
-    await vi.waitFor(() => expect(journal.find({ name: "fault" })).toHaveLength(count), 10_000);
+    await vi.waitFor(() => expect(journal.find({ name: "fault" })).toHaveLength(count));
     return journal.find({ name: "fault" }).map(({ sent }) => sent as Sent);
   };
 

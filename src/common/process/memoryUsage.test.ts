@@ -22,7 +22,7 @@ test("a process is reported at once and every ten minutes, once however often it
   expect(report.mock.calls.filter(([, { memorySize }]) => !(memorySize > 0))).toEqual([]);
 
   await vi.advanceTimersByTimeAsync(600_000);
-  await vi.waitFor(() => expect(report).toHaveBeenCalledTimes(12), 10_000);
+  await vi.waitFor(() => expect(report).toHaveBeenCalledTimes(12));
   expect(report.mock.lastCall?.[1].appRunTime).toBeGreaterThanOrEqual(600_000);
 });
 
@@ -31,7 +31,7 @@ test("after a figure that could not be read come the next ones", async () => {
   await new MemoryUsage(8, readUse).startMonitor();
   report.mockClear();
   await vi.advanceTimersByTimeAsync(600_000);
-  await vi.waitFor(() => expect(report).toHaveBeenCalledTimes(6), 10_000);
+  await vi.waitFor(() => expect(report).toHaveBeenCalledTimes(6));
 });
 
 test("figures are cut, not rounded", () => {

@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from "node:timers/promises";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, test } from "vitest";
 import { TestDesktop, testPage } from "@/desktop/chromium/testDesktop.fixture";
 import { eventually, TestDisplay } from "@/desktop/testDisplay.fixture";
 import type { AppWindow, WindowOptions } from "@/desktop/types";
@@ -9,8 +9,6 @@ const html = `<!doctype html><title>test</title><body style="margin: 0; height: 
   <header style="app-region: drag; height: 40px">title
     <button style="app-region: no-drag; position: fixed; top: 0; right: 0; width: 40px; height: 40px">close</button>
   </header><input autofocus>`;
-
-vi.setConfig({ testTimeout: 90_000, hookTimeout: 60_000 });
 
 let display: TestDisplay;
 let fixture: TestDesktop;

@@ -1,6 +1,6 @@
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, test } from "vitest";
 import { TestDesktop, testPage } from "@/desktop/chromium/testDesktop.fixture";
 import { eventually, TestDisplay } from "@/desktop/testDisplay.fixture";
 import type { AppWindow } from "@/desktop/types";
@@ -17,8 +17,6 @@ const script = `(effect) => {
     window.dropped = [event.dataTransfer.files[0]?.name, event.dataTransfer.getData("nb_ids")];
   });
 }`;
-
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
 
 let display: TestDisplay;
 let fixture: TestDesktop;

@@ -1,10 +1,8 @@
 import { type ChildProcess, spawn, spawnSync } from "node:child_process";
 import { setTimeout as sleep } from "node:timers/promises";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, test } from "vitest";
 import { TestDesktop } from "@/desktop/chromium/testDesktop.fixture";
 import { eventually, TestDisplay } from "@/desktop/testDisplay.fixture";
-
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
 
 const hasPanel = spawnSync("which", ["tint2"]).status === 0;
 let display: TestDisplay;

@@ -37,10 +37,10 @@ test("a crashed page's memory image is sent and kept without the session's keys;
   });
   onTestFinished(crash.stop);
   paths.temp = folder;
-  await vi.waitFor(() => expect(sent).toHaveLength(1), 10_000);
+  await vi.waitFor(() => expect(sent).toHaveLength(1));
   writeFileSync(join(folder, "new"), image);
   renameSync(join(folder, "new"), join(pending, "now.dmp")); // as Chromium does
-  await vi.waitFor(() => expect(sent).toHaveLength(2), 10_000);
+  await vi.waitFor(() => expect(sent).toHaveLength(2));
 
   const kept = readdirSync(join(folder, "logs", "Nimbra Crashes", "reports"));
   expect(kept.map((name) => name.replace(/^\d+-/, ""))).toEqual(["last.dmp", "now.dmp"]);

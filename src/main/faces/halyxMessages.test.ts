@@ -107,7 +107,7 @@ test("a Halyx that starts after the program is followed without a button", async
   shell.halyx.answers["halyx_getVid"] = { ret: 0, data: { corpId: "11", vid: "22", code: "c", vcode: "v" } };
   shell.halyx.say("link", true);
   shell.halyx.say("halyx_didLogin", {});
-  await vi.waitFor(() => expect(shell.pages()).toEqual(["index.html"]), 10_000);
+  await vi.waitFor(() => expect(shell.pages()).toEqual(["index.html"]));
   expect(shell.calls.filter((method) => method === "LoginManager.followHalyxLogin")).toHaveLength(1);
   await shell.stop();
 });

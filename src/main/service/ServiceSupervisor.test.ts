@@ -48,7 +48,7 @@ test("the service gets the first free port, and callers wait until it is ready",
   let isReady = false;
   const { base, services } = start(() => {});
   void base.getNodeServerState().then(() => (isReady = true));
-  await vi.waitFor(() => expect(services).toHaveLength(1), 10_000);
+  await vi.waitFor(() => expect(services).toHaveLength(1));
   expect(isReady).toBe(false);
   await services[0]?.listen();
   await base.getNodeServerState();
@@ -67,7 +67,7 @@ test("a port that is taken meanwhile is no failure of the service: it gets anoth
 
 test("after three failed starts in a row nothing more is tried", async () => {
   const { services, onGivenUp } = start((service) => service.die(1));
-  await vi.waitFor(() => expect(onGivenUp).toHaveBeenCalledOnce(), 10_000);
+  await vi.waitFor(() => expect(onGivenUp).toHaveBeenCalledOnce());
   expect(services).toHaveLength(3);
 });
 
@@ -85,13 +85,13 @@ test("a service that stops answering is ended and started again", async () => {
     { heartbeatMs: 10 },
   );
   // More than any silent one is sent.
-  await vi.waitFor(() => expect(onAnswered.mock.calls.length).toBeGreaterThan(10), 10_000);
+  await vi.waitFor(() => expect(onAnswered.mock.calls.length).toBeGreaterThan(10));
   expect(services.map(({ signals }) => signals[0])).toEqual(["SIGKILL", undefined]);
 });
 
 test("a service that never gets ready counts as a failed start", async () => {
   const { services, onGivenUp } = start(() => {}, { readyLimitMs: 10 });
-  await vi.waitFor(() => expect(onGivenUp).toHaveBeenCalledWith("the local service does not get ready"), 10_000);
+  await vi.waitFor(() => expect(onGivenUp).toHaveBeenCalledWith("the local service does not get ready"));
   expect(services.map(({ signals }) => signals)).toEqual(Array(3).fill(["SIGKILL"]));
 });
 
@@ -104,7 +104,7 @@ test("one that dies again and again is started with growing pauses, and the memb
     },
     { firstPauseMs: 20 },
   );
-  await vi.waitFor(() => expect(startedAt).toHaveLength(8), 10_000);
+  await vi.waitFor(() => expect(startedAt).toHaveLength(8));
   const pauses = startedAt.slice(1).map((time, n) => time - startedAt[n]!);
   for (const [n, atLeast] of [0, 20, 40, 80, 160, 320, 640].entries()) expect(pauses[n]).toBeGreaterThan(atLeast - 2);
   expect(pauses[0]).toBeLessThan(500);
@@ -120,7 +120,7 @@ test("the program ends without another service while the next start waits", asyn
     ends++;
   };
   const { services } = start((service) => void die(service), { firstPauseMs: 1_000 });
-  await vi.waitFor(() => expect(ends).toBe(2), { timeout: 10_000, interval: 5 });
+  await vi.waitFor(() => expect(ends).toBe(2), { interval: 5 });
   await supervisor?.stop();
   await sleep(1_200);
   expect(services).toHaveLength(2);

@@ -17,10 +17,10 @@ test("a local service gives way to a newer one, and only then", async () => {
   const read = vi.spyOn(registry, "read");
   const giveWay = vi.fn();
   guardSingleInstance(registry, cleanup, giveWay, 5);
-  await vi.waitFor(() => expect(read.mock.calls.length).toBeGreaterThan(3), 10_000);
+  await vi.waitFor(() => expect(read.mock.calls.length).toBeGreaterThan(3));
   expect(giveWay).not.toHaveBeenCalled();
   await registry.write("Software\\Quorvane\\NimbraLocal", "NodePid", "1");
-  await vi.waitFor(() => expect(giveWay).toHaveBeenCalled(), 10_000);
+  await vi.waitFor(() => expect(giveWay).toHaveBeenCalled());
 });
 
 test("a service whose id can't be written goes on beside the id of an earlier one", async () => {

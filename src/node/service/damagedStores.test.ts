@@ -29,7 +29,7 @@ const aside = (): string[] => readdirSync(stores()).filter((name) => name.endsWi
 /** Completes when the last run has closed the store. What it still did to one that the next run has opened would damage that. */
 async function close(name: string): Promise<void> {
   runs.stop();
-  await vi.waitFor(() => expect(existsSync(join(stores(), `${name}-wal`))).toBe(false), 20_000);
+  await vi.waitFor(() => expect(existsSync(join(stores(), `${name}-wal`))).toBe(false));
 }
 
 async function damage(name: string, from: number): Promise<void> {

@@ -33,10 +33,10 @@ test("the boards' page hears its server on one connection after the other, also 
   const page = desktop.pageOf(board);
   const told = (name: string): unknown[] => page.sent.filter(({ channel }) => channel === name).map(({ args }) => args[0]);
   const connections = () => told("blackboard_ws_connected").length;
-  await vi.waitFor(() => expect(connections()).toBe(1), 5_000);
+  await vi.waitFor(() => expect(connections()).toBe(1));
 
   page.bridge.send("blackboard_reconnect");
-  await vi.waitFor(() => expect(connections()).toBe(2), 5_000);
+  await vi.waitFor(() => expect(connections()).toBe(2));
 
   board.close();
   const { list } = await drive.ask<{ list: BoardListEntry[] }>(boardPath("getBlackboardList"), {});

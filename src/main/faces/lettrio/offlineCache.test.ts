@@ -54,7 +54,7 @@ async function load(url: string) {
   return typeof answer === "object" ? String(answer.data) : answer;
 }
 const kept = () => readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile()).length;
-const untilKept = (count: number) => vi.waitFor(() => expect(kept()).toBe(count), { timeout: 5_000 });
+const untilKept = (count: number) => vi.waitFor(() => expect(kept()).toBe(count));
 
 const paths = [
   {
@@ -98,7 +98,7 @@ test("a document's page opens without a network once it has come by, and is rene
   answers = { [document]: { body: `second${completePageMark}` } };
   expect(await load(document)).toContain("first");
   const renewed = async () => expect(String((await files.read(cachedPathOf(document)!))?.body)).toContain("second");
-  await vi.waitFor(renewed, { timeout: 5_000 });
+  await vi.waitFor(renewed);
 
   offlineState.updateSwitchOn(false, true);
   expect(await load(document)).toBe("pass");

@@ -48,9 +48,7 @@ test("an import is known until the server says how it has ended, also when a que
   importFault(2, "cut");
   expect(await manager().checkDocImportStatus({ id: "long" })).toBeUndefined();
   expect(await manager().checkDocImportStatus({ id: "long" })).toMatchObject({ body: { status: 1 } });
-  await expect
-    .poll(() => manager().checkDocImportStatus({ id: "long" }), { timeout: 5_000 })
-    .toMatchObject({ body: { status: 0 } });
+  await expect.poll(() => manager().checkDocImportStatus({ id: "long" })).toMatchObject({ body: { status: 0 } });
   expect(await manager().checkDocImportStatus({ id: "long" })).toBe(false);
   expect(rig.world.company.texts.read(docid).text).toBe("text");
 });
@@ -125,7 +123,7 @@ test("a listed document's text is kept here once, but never over what its page h
   const before = rig.lastRequest();
   await preload(edited, first);
   await preload(first, "e2_1", later);
-  await expect.poll(() => read(later), { timeout: 5_000 }).toBeDefined();
+  await expect.poll(() => read(later)).toBeDefined();
   expect(await read(first)).toMatchObject({ commitId: "", content: { bytes_text: "words", tabheader: [{}] } });
   expect(await read(edited)).toBeUndefined();
   const asked = rig.requestsSince(before).filter(({ name }) => name.includes("getcontent"));
@@ -134,5 +132,5 @@ test("a listed document's text is kept here once, but never over what its page h
   rig.world.documentSessions.end();
   const renewed = await create("renewed");
   await preload(renewed);
-  await expect.poll(() => read(renewed), { timeout: 5_000 }).toBeDefined();
+  await expect.poll(() => read(renewed)).toBeDefined();
 });

@@ -38,6 +38,6 @@ test("the support's answer comes after the member's message", async () => {
   const { FeedbackManager: support } = runs.services;
   const { id } = await support.addcase({ content: "你好", content_type: SupportContent.text });
   expect((await support.getList({})).msgs).toMatchObject([{ id, content: "你好", msg_type: SupportAuthor.member }]);
-  await vi.waitFor(async () => expect(await support.getUnreadCount({ after: id })).toBe(1), { timeout: 5000, interval: 200 });
+  await vi.waitFor(async () => expect(await support.getUnreadCount({ after: id })).toBe(1), { interval: 200 });
   expect((await support.getList({ after: id })).msgs).toMatchObject([{ msg_type: SupportAuthor.support }]);
 });

@@ -7,8 +7,6 @@ import { Vldiskfilecomm_EntryType, VirusFlag } from "@/common/wire/files";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { openTestMember, type TestMember } from "@/node/service/member.fixture";
 
-vi.setConfig({ testTimeout: 30_000 });
-
 const { kEntryDir: kind } = Vldiskfilecomm_EntryType;
 let member: TestMember;
 let spaceId: string;
@@ -81,7 +79,7 @@ test.each(["stopSyncFileItem", "noteGone"] as const)(
     };
     await operations.upload([path], spaceId, folder, "Client");
     const names = async () => (await control.filesOf(vid, spaceId)).map(({ name }) => name);
-    await vi.waitFor(async () => expect(await names()).toContain(basename(path)), 10_000);
+    await vi.waitFor(async () => expect(await names()).toContain(basename(path)));
   },
 );
 

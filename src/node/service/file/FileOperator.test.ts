@@ -120,7 +120,7 @@ test.each(["comes later", "is quicker"])(
     for (const name of [`top ${when}`, `in/deep ${when}`]) writeFileSync(join(from, name), name);
     await control.misbehave({ peer: "storage", name: "cargon_handler", misdeed: { kind: "silence" } });
     await operations.upload([join(from, `top ${when}`), join(from, "in")], spaceId, folder, "Client");
-    await vi.waitFor(async () => expect(await tables.files.getTransfersUnderWay()).toHaveLength(2), 10_000);
+    await vi.waitFor(async () => expect(await tables.files.getTransfersUnderWay()).toHaveLength(2));
     await control.behave();
     if (when === "is quicker")
       member.beforeAnswer = async ({ func, father_id }) => {
@@ -130,7 +130,7 @@ test.each(["comes later", "is quicker"])(
       };
     await FileOperator.move([folder], corpId, otherId, otherId);
     const arrived = expect.arrayContaining([`deep ${when}`, `top ${when}`]);
-    await vi.waitFor(async () => expect(await namesOnServer(otherId)).toEqual(arrived), 20_000);
+    await vi.waitFor(async () => expect(await namesOnServer(otherId)).toEqual(arrived));
   },
 );
 
@@ -148,7 +148,7 @@ test("an upload that the member has stopped does not begin when its folder goes 
   await control.behave();
   await FileOperator.move([folder], corpId, otherId, otherId);
   const stopped = { space_id: otherId, transformSubState: TransformSubState.UploadCancel };
-  await vi.waitFor(async () => expect(await tables.files.getFileItemById(id)).toMatchObject(stopped), 5_000);
+  await vi.waitFor(async () => expect(await tables.files.getFileItemById(id)).toMatchObject(stopped));
   await missions.start(id);
   await vi.waitFor(async () => expect(await namesOnServer(otherId)).toContain("stopped.txt"));
 });
@@ -173,7 +173,7 @@ test("an upload that is just being handed over goes along when its folder goes t
   await operations.upload([path], spaceId, folder, "Client");
   await moving;
   vi.restoreAllMocks();
-  await vi.waitFor(async () => expect(await namesOnServer(otherId)).toContain("handed.txt"), 10_000);
+  await vi.waitFor(async () => expect(await namesOnServer(otherId)).toContain("handed.txt"));
 });
 
 test("an upload that begins while its folder is on its way to another space goes along", async () => {
@@ -193,7 +193,7 @@ test("an upload that begins while its folder is on its way to another space goes
   await FileOperator.move([folder], corpId, otherId, otherId);
   vi.restoreAllMocks();
   const both = expect.arrayContaining(["first.txt", "second.txt"]);
-  await vi.waitFor(async () => expect(await namesOnServer(otherId)).toEqual(both), 10_000);
+  await vi.waitFor(async () => expect(await namesOnServer(otherId)).toEqual(both));
 });
 
 test("a file that comes down while it goes to another space goes along", async () => {
@@ -392,12 +392,12 @@ test("uploads into a folder end when that is deleted, and only then", async () =
   const misdeed = { kind: "ret", ret: DriveResult.notAllowed } as const;
   await control.misbehave({ peer: "drive", name: "disk/newfilemgr", func, times: 1, misdeed });
   const remove = async () => FileOperator.delete([(await row(folder)).local_id!], corpId);
-  const isOnItsWay = () => vi.waitFor(async () => expect(await tables.files.getTransfersUnderWay()).toHaveLength(1), 10_000);
+  const isOnItsWay = () => vi.waitFor(async () => expect(await tables.files.getTransfersUnderWay()).toHaveLength(1));
 
   await operations.upload([path], spaceId, folder, "Client");
   await isOnItsWay();
   await expect(remove()).rejects.toMatchObject({ ret: DriveResult.notAllowed });
-  await vi.waitFor(async () => expect(await namesOnServer()).toContain("wanted.txt"), 10_000);
+  await vi.waitFor(async () => expect(await namesOnServer()).toContain("wanted.txt"));
   await operations.upload([path], spaceId, folder, "Client");
   await isOnItsWay();
   await remove();
@@ -425,7 +425,7 @@ test.each(["a file", "its folder"])("an edit on its way up gets there when the s
   const { local_id = 0 } = await row(what === "a file" ? file : folder);
   await expect(FileOperator.delete([local_id], corpId)).rejects.toMatchObject({ ret: DriveResult.notAllowed });
   await control.behave();
-  await vi.waitFor(async () => expect(await control.contentOf(file)).toMatchObject({ sizeBytes: 6 }), 8_000);
+  await vi.waitFor(async () => expect(await control.contentOf(file)).toMatchObject({ sizeBytes: 6 }));
 });
 
 test("what the server refuses changes nothing here, and says why", async () => {

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, test } from "vitest";
 import type { FolderListing } from "@/common/contract/fileListFetcher";
 import { Vldiskfilecomm_EntryType } from "@/common/wire/files";
 import { DriveResult } from "@/common/wire/results";
@@ -20,8 +20,6 @@ beforeAll(async () => {
   await member.RoomManager.getRoomListExceptTrashRoom({}, false);
 });
 afterAll(() => member.close());
-
-vi.setConfig({ testTimeout: 30_000 });
 
 const namesOf = (listing: FolderListing | undefined): string[] => listing?.fileList.map(({ name }) => name) ?? [];
 const list = (folderId = spaceId, isLocal = false) => member.FileListFetcher.listFileInDirByOrderType(spaceId, folderId, isLocal);
@@ -67,7 +65,7 @@ test("pages hear which folders have changed and which have moved, once the store
   await list();
   const changes = (name: "folderIds" | "movedIds") =>
     signIn.told.flatMap((one) => (one.type === "folders_changed" ? one.data[name] : [])).toSorted();
-  await expect.poll(() => changes("folderIds"), { timeout: 5_000 }).toContain(from);
+  await expect.poll(() => changes("folderIds")).toContain(from);
 
   signIn.told.splice(0);
   await control.renameFile(colleague, inside, "new name");
@@ -75,7 +73,7 @@ test("pages hear which folders have changed and which have moved, once the store
   await control.moveFile(colleague, moving, spaceId, to);
   await list();
   await list();
-  await expect.poll(() => [...new Set(changes("folderIds"))], { timeout: 5_000 }).toEqual([from, to].toSorted());
+  await expect.poll(() => [...new Set(changes("folderIds"))]).toEqual([from, to].toSorted());
   expect(changes("movedIds")).toEqual([moving]);
 });
 
@@ -124,7 +122,7 @@ test("a space that has grown big is listed folder by folder from then on, and ah
   await tables.corps.updateColumnsByCorpId(corpId, { focusRoomId: big });
   const listing = await member.FileListFetcher.listFileInDirByOrderType(big, big, false);
   expect(listing).toMatchObject({ ret: 0, pageRequest: true, fileList: [{ listChildEver: 0 }, { listChildEver: 0 }] });
-  await expect.poll(() => tables.files.getNeedPreLoadDirsByRoomId(big, 1), { timeout: 20_000 }).toEqual([]);
+  await expect.poll(() => tables.files.getNeedPreLoadDirsByRoomId(big, 1)).toEqual([]);
   expect((await tables.files.listFileItemBySpaceId(big)).length).toBe((await control.filesOf(colleague, big)).length);
 });
 
@@ -183,7 +181,7 @@ test("a kept folder whose rights can't be asked for keeps back no other one", as
   await control.misbehave({ peer: "drive", name: "disk/fileauth", misdeed: { kind: "ret", ret: DriveResult.notAllowed } });
   for (const folderId of ids) await control.putFile(colleague, spaceId, "new", Buffer.from("new"), { folderId });
   await list();
-  await expect.poll(() => existsSync(join(top, rows[0]!.indexedDriveRoomName, "open", "new")), { timeout: 10_000 }).toBe(true);
+  await expect.poll(() => existsSync(join(top, rows[0]!.indexedDriveRoomName, "open", "new"))).toBe(true);
   await control.behave();
 });
 
@@ -216,6 +214,6 @@ test("spaces that nobody has opened here are listed by and by, big ones with all
   await member.tables.rooms.staticSetPageRequest(big);
   const find = async () => (await search.searchFilesByFilename({ text: "hidden" })).totalCount;
   expect([await find(), await FileListFetcher.hasListedAll()]).toEqual([0, false]);
-  await expect.poll(() => FileListFetcher.hasListedAll(), { timeout: 20_000 }).toBe(true);
+  await expect.poll(() => FileListFetcher.hasListedAll()).toBe(true);
   expect(await find()).toBe(2);
 });

@@ -205,14 +205,12 @@ test.each(listings)(
     const target = mkdtempSync(join(member.folder, "../../to-"));
     await member.MissionManager.saveAs(top, target);
     const saved = () => readdirSync(join(target, "top"), { recursive: true }).map(String).sort();
-    await expect.poll(saved, { timeout: 10_000 }).toEqual(["inner", join("inner", "deep"), "new"]);
+    await expect.poll(saved).toEqual(["inner", join("inner", "deep"), "new"]);
 
     await put("newer", inner);
     await member.MissionManager.downloadDir((await row(top)).local_id!);
     const kept = async () => (await member.tables.files.getKnownCopies(spaceId)).map(({ diskPath }) => diskPath);
-    await expect
-      .poll(kept, { timeout: 10_000 })
-      .toEqual(expect.arrayContaining(["top/inner/newer", "top/inner/deep", "top/new"]));
+    await expect.poll(kept).toEqual(expect.arrayContaining(["top/inner/newer", "top/inner/deep", "top/new"]));
   },
 );
 
@@ -241,7 +239,7 @@ test.each(listings)(
     const target = mkdtempSync(join(member.folder, "../../to-"));
     await member.MissionManager.saveAs(top, target);
     const saved = () => readdirSync(target, { recursive: true }).map(String).sort();
-    await expect.poll(saved, { timeout: 10_000 }).toEqual(["top", "top/inner", "top/inner/new", "top/new"]);
+    await expect.poll(saved).toEqual(["top", "top/inner", "top/inner/new", "top/new"]);
 
     await member.control.removeFile(member.colleague, top);
     await expect(member.MissionManager.saveAs(top, target)).rejects.toThrow();

@@ -19,6 +19,7 @@ test("while nothing can be listed, folders ahead are asked for now and then only
     times: { preloadEveryMs: 5, preloadAfterMs: 20 },
   } as never as FolderPreloadParts);
   preload.noteListing();
+  await vi.waitFor(() => expect(findUnlistedDir).toHaveBeenCalled());
   await delay(300);
   expect(findUnlistedDir).toHaveBeenCalledTimes(1);
   preload.noteListing();

@@ -12,7 +12,7 @@ import { startStandins, type Standins } from "../../../../standins";
 
 const { kEntryDir: kind } = Vldiskfilecomm_EntryType;
 const { SUCCESS, FAIL } = OPERATION_STATUS;
-const patience = { timeout: 20_000, interval: 50 };
+const patience = { interval: 50 };
 const profile = mkdtempSync(join(tmpdir(), "nb-replacing-"));
 const source = join(profile, "资料");
 let standins: Standins;

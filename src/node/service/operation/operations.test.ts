@@ -45,7 +45,7 @@ const told = (type: string): unknown[] =>
   member.signIn.told.flatMap((one) => (one.type === type && "data" in one ? [one.data] : []));
 const lastRecord = (): OperationRecord | undefined => (told(MSG_OPERATION.UPDATE) as OperationRecord[]).at(-1);
 const ended = (status: number): Promise<void> =>
-  vi.waitFor(() => expect(lastRecord()).toMatchObject({ fileStatus: status }), { timeout: 20_000, interval: 100 });
+  vi.waitFor(() => expect(lastRecord()).toMatchObject({ fileStatus: status }), { interval: 100 });
 
 /** Of uploads that have rows already. */
 const uploadTask = (missions: object): FileUploadOperationTask =>
@@ -100,7 +100,7 @@ test("files and folders that are chosen together go up as they lie on the disk, 
     ["资料", "空", "深", "更深"].sort(),
   );
   expect(folders.every(({ isCreateByUpload }) => isCreateByUpload)).toBe(true);
-  await vi.waitFor(() => expect(told(MSG_OPERATION.DELETE)).toHaveLength(1), 5_000);
+  await vi.waitFor(() => expect(told(MSG_OPERATION.DELETE)).toHaveLength(1));
 });
 
 test("a member hears of files that can't go up for their names, but of leftovers only when they have chosen them", async () => {
@@ -237,7 +237,7 @@ test("a cancelled upload leaves what is finished, and no rows of the rest", asyn
   const path = localFolder("停", ["1.txt", "2.txt", "3.txt", "4.txt", "5.txt"]);
   const files = readdirSync(path).map((name) => join(path, name));
   await upload(files);
-  await vi.waitFor(() => expect(lastRecord()?.percent).toBe("0.80"), 10_000);
+  await vi.waitFor(() => expect(lastRecord()?.percent).toBe("0.80"));
   const { id } = lastRecord()!;
   await FileOperationManager.cancel(id);
   await control.behave();
@@ -252,10 +252,10 @@ test("an upload that a member deletes on its way leaves the card to the others",
   await control.misbehave({ peer: "storage", name: "cargon_handler", misdeed: { kind: "silence" } });
   const path = localFolder("半", ["1.txt", "2.txt"]);
   await upload([join(path, "1.txt"), join(path, "2.txt")]);
-  await vi.waitFor(() => expect(lastRecord()?.fileTitle).toBe("1.txt 等 2 个文件"), 5_000);
+  await vi.waitFor(() => expect(lastRecord()?.fileTitle).toBe("1.txt 等 2 个文件"));
   const first = (await tables.files.listFileByParentId(spaceId)).find(({ name }) => name === "1.txt")!;
   await MissionManager.del(first.local_id!);
-  await vi.waitFor(() => expect(lastRecord()?.fileTitle).toBe("2.txt"), 5_000);
+  await vi.waitFor(() => expect(lastRecord()?.fileTitle).toBe("2.txt"));
   await FileOperationManager.cancel(lastRecord()!.id);
 });
 
@@ -305,7 +305,7 @@ test("copies for the member count those that were here, and name the one that fa
   await MissionManager.start(await MissionManager.add(here.local_id!, {}, "Client"));
   const isHere = async (): Promise<boolean> =>
     (await member.tables.files.getFileItemById(here.local_id!))?.transformSubState === TransformSubState.DownloadSuccess;
-  await vi.waitFor(async () => expect(await isHere()).toBe(true), 10_000);
+  await vi.waitFor(async () => expect(await isHere()).toBe(true));
   const target = mkdtempSync(join(folder, "to-"));
   await control.misbehave({ peer: "drive", name: "disk/download", nth: 1, times: 1, misdeed: { kind: "ret", ret: -28010 } });
   const begun = FileOperationManager.download([...ids, "gone"], target);
@@ -327,7 +327,7 @@ test("of copies that the end of the program has cut off the next start tells unt
   await lists.request.fetch(space, space);
   const target = mkdtempSync(join(folder, "cut-"));
   await own.FileOperationManager.download([ids[0]!], target);
-  await vi.waitFor(() => expect(readdirSync(target)).toEqual(["here.txt"]), 20_000);
+  await vi.waitFor(() => expect(readdirSync(target)).toEqual(["here.txt"]));
   await control.misbehave({ peer: "drive", name: "disk/download", misdeed: { kind: "silence" } });
   await own.FileOperationManager.download([ids[1]!], target);
   await own.end();
@@ -341,7 +341,7 @@ test("of copies that the end of the program has cut off the next start tells unt
     const tasks = await next.FileOperationManager.getTasks();
     expect(tasks).toEqual(cards);
     for (const { id } of tasks) await next.FileOperationManager.retry(id);
-    await vi.waitFor(() => expect(readdirSync(target).sort()).toEqual(["here.txt", "lost.txt"]), 20_000);
+    await vi.waitFor(() => expect(readdirSync(target).sort()).toEqual(["here.txt", "lost.txt"]));
     await next.end();
   }
 });
@@ -367,7 +367,7 @@ test("who saves to a folder that is gone learns why, and nothing is fetched for 
     async (...args) => (rmSync(going, { recursive: true }), giveFreely(...args)),
   );
   await FileOperationManager.download([id], going);
-  await vi.waitFor(() => expect(lastRecord()).toMatchObject({ fileStatus: FAIL, fileName: "1.txt" }), 10_000);
+  await vi.waitFor(() => expect(lastRecord()).toMatchObject({ fileStatus: FAIL, fileName: "1.txt" }));
   expect(lastRecord()).toMatchObject({ errorCode: DownloadError.SAVE_PLACE_GONE });
 });
 

@@ -62,7 +62,7 @@ test("a paused download goes on with the chunks that it has, also when the colle
   });
   const { MissionManager: missions } = one!;
   const arrived = one!.download(fileId);
-  await vi.waitFor(() => expect(colleague.given).toHaveLength(5), 10_000);
+  await vi.waitFor(() => expect(colleague.given).toHaveLength(5));
   const { fileItemId } = (await missions.getMissions()).at(-1)!;
   await missions.stop(fileItemId);
   colleague.close();

@@ -94,13 +94,13 @@ describe.each(["whole", "folder by folder"])("what only such lists have named, i
     const { MissionManager: missions, FileOperationManager: operations, tables } = member;
     const first = await openUnlisted(way);
     await missions.download([(await tables.files.getFileItemByRemoteFileId(first.file))!], "Client");
-    await expect.poll(() => copiesIn(first.folder), { timeout: 10_000 }).toEqual(["深/更深/a.txt"]);
+    await expect.poll(() => copiesIn(first.folder)).toEqual(["深/更深/a.txt"]);
 
     const { spaceId: place, folder } = await openUnlisted(way);
     const path = join(member.folder, "../../new.txt");
     writeFileSync(path, "new");
     await operations.upload([path], place, folder, "Client");
-    await expect.poll(() => copiesIn(folder), { timeout: 10_000 }).toEqual(["深/更深/new.txt"]);
+    await expect.poll(() => copiesIn(folder)).toEqual(["深/更深/new.txt"]);
   });
 
   test("comes though the server did not say at first where it belongs", async () => {
@@ -108,13 +108,13 @@ describe.each(["whole", "folder by folder"])("what only such lists have named, i
     const { file, folder } = await openUnlisted(way);
     vi.spyOn(lists.request, "findPlaces").mockRejectedValueOnce(new Error("no answer"));
     await missions.download([(await tables.files.getFileItemByRemoteFileId(file))!], "Client");
-    await expect.poll(() => copiesIn(folder), { timeout: 10_000 }).toEqual(["深/更深/a.txt"]);
+    await expect.poll(() => copiesIn(folder)).toEqual(["深/更深/a.txt"]);
   });
 
   test("is saved elsewhere with all that is in it", async () => {
     const { folder } = await openUnlisted(way);
     const target = mkdtempSync(join(member.folder, "../../to-"));
     await member.MissionManager.saveAs(folder, target);
-    await expect.poll(() => readdirSync(join(target, "更深")).sort(), { timeout: 10_000 }).toEqual(["a.txt", "b.txt"]);
+    await expect.poll(() => readdirSync(join(target, "更深")).sort()).toEqual(["a.txt", "b.txt"]);
   });
 });

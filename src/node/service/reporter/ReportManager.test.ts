@@ -8,7 +8,7 @@ vi.mock("node:timers/promises", () => ({ setTimeout: () => new Promise<void>((re
 
 /** Lets the pause end that the manager makes. */
 const goOn = async (): Promise<void> => {
-  await vi.waitFor(() => expect(pauses).toHaveLength(1), 10_000);
+  await vi.waitFor(() => expect(pauses).toHaveLength(1));
   pauses.shift()?.();
   await new Promise(setImmediate);
 };

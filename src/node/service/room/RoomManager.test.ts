@@ -90,7 +90,7 @@ test("an answer without spaces costs no space, no row and no folder", async () =
 test("a list that was on its way while a space was created does not take it away again", async () => {
   let isHeld = true;
   member.beforeAnswer = async ({ func }) => {
-    if (func === Func.kGetSpaceList) await vi.waitUntil(() => !isHeld, { timeout: 10_000 });
+    if (func === Func.kGetSpaceList) await vi.waitUntil(() => !isHeld);
   };
   const late = list();
   const members = [JSON.stringify({ id: member.colleague, type: 1, auth: AuthType.kEdit, circleId: "0" })];

@@ -105,7 +105,7 @@ test("spaces that come or get another name while the drive moves have their fold
   const touched: unknown[] = [];
   const watcher = watch(join(old, encodeFileName(company.name)), (_kind, name) => touched.push(name));
   const moving = settings().updateStorageLocation(place);
-  await vi.waitUntil(() => existsSync(`${next}.moving`), { interval: 1, timeout: 10_000 });
+  await vi.waitUntil(() => existsSync(`${next}.moving`), { interval: 1 });
   spaces.create(owner, "新来的", toAll);
   spaces.rename(owner, id, "新名");
   await listSpaces();

@@ -15,7 +15,7 @@ beforeAll(async () => {
   spaceId = await member.control.addSpace(member.colleague, "资料");
   await member.RoomManager.getRoomListExceptTrashRoom({}, false);
   folder = join(member.folder, "资料");
-  await vi.waitFor(() => readFileSync(join(folder, ".Nimbra")), 20_000);
+  await vi.waitFor(() => readFileSync(join(folder, ".Nimbra")));
   await member.drive.start();
 });
 afterAll(() => member.close());
@@ -188,7 +188,7 @@ test("what a member saves while many new files are handed over does not wait for
   const count = 800;
   for (let n = 0; n < count; n++) write(`many/${n}.txt`, "new");
   const countServed = async () => Object.keys(await served()).length - Object.keys(before).length;
-  await vi.waitUntil(async () => (await countServed()) > 1, 20_000);
+  await vi.waitUntil(async () => (await countServed()) > 1);
   write("saved.txt", "edited");
   write("many/late.txt", "late");
   await vi.waitUntil(async () => (await served())["saved.txt"] === 6, 60_000);

@@ -92,7 +92,7 @@ test.each(["the drive folder", "a folder in it"])(
       const [plan] = await control.filesOf(vid, spaceId);
       return (await control.contentOf(plan!.id)).md5;
     };
-    await expect.poll(served, { timeout: 10_000 }).toBe(createHash("md5").update("new").digest("hex"));
+    await expect.poll(served).toBe(createHash("md5").update("new").digest("hex"));
   },
 );
 

@@ -22,7 +22,7 @@ beforeAll(async () => {
   spaceId = await member.control.addSpace(member.colleague, "资料");
   await member.RoomManager.getRoomListExceptTrashRoom({}, false);
   folder = join(member.folder, "资料");
-  await vi.waitFor(() => readFileSync(join(folder, ".Nimbra")), 20_000);
+  await vi.waitFor(() => readFileSync(join(folder, ".Nimbra")));
   await member.drive.start();
 }, 60_000);
 afterEach(() => member.control.behave());

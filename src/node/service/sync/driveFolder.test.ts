@@ -257,7 +257,7 @@ test("what a colleague has deleted goes though only a refused download has told 
   });
   await missions.download([row], "Client");
   await vi.waitFor(async () => expect(await tables.files.getFileItemByRemoteFileId(row.file_id)).toBeNull(), patience);
-  await expect.poll(() => namesIn(folder), { timeout: 10_000 }).toEqual([]);
+  await expect.poll(() => namesIn(folder)).toEqual([]);
   await settle(member);
   expect(await servedIn(member, spaceId)).toEqual({});
 });
@@ -766,7 +766,7 @@ test("a program that writes in a space's folder all the time keeps back nothing 
   onTestFinished(() => clearInterval(writing));
   await delay(3 * shortTimes.whiteListMs);
   write("plan", "plan");
-  await expect.poll(() => servedIn(member, spaceId), { timeout: 20_000 }).toEqual({ plan: 4 });
+  await expect.poll(() => servedIn(member, spaceId)).toEqual({ plan: 4 });
 });
 
 test("a drive folder that the member moves to another place, with a link to it, is synced there", async () => {
@@ -776,7 +776,7 @@ test("a drive folder that the member moves to another place, with a link to it, 
   renameSync(root, `${root}-moved`);
   symlinkSync(`${root}-moved`, root);
   write("plan", "plan");
-  await expect.poll(() => servedIn(member, spaceId), { timeout: 20_000 }).toEqual({ plan: 4 });
+  await expect.poll(() => servedIn(member, spaceId)).toEqual({ plan: 4 });
 });
 
 test("a folder of the member's own is not sent into a new space that is called the same", async () => {

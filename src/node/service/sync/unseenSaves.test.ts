@@ -19,9 +19,6 @@ import { settle, shortTimes } from "@/node/service/sync/drive.fixture";
 import { ExtendedAttributeHelper } from "@/node/service/disk/ExtendedAttributeHelper";
 import { openTestMember } from "@/node/service/member.fixture";
 
-const patience = { timeout: 20_000 };
-vi.setConfig({ testTimeout: 100_000 });
-
 let member: Awaited<ReturnType<typeof openTestMember>>;
 let spaceId: string;
 let folder: string;
@@ -31,7 +28,7 @@ beforeEach(async () => {
   spaceId = await member.control.addSpace(member.colleague, "资料");
   folder = join(member.folder, "资料");
   await member.RoomManager.getRoomListExceptTrashRoom({}, false);
-  await vi.waitFor(() => readFileSync(join(folder, ".Nimbra")), patience);
+  await vi.waitFor(() => readFileSync(join(folder, ".Nimbra")));
   await member.drive.start();
   await settle(member);
 });
@@ -58,11 +55,11 @@ test("an edit just after an upload goes up by itself though it keeps size and ti
   const path = join(folder, "plan");
   writeFileSync(path, "old");
   utimesSync(path, 1_000, 1_000);
-  await expect.poll(() => served("plan"), patience).toBe(digestOf("old"));
-  await expect.poll(() => ExtendedAttributeHelper.getEaFileId(path), { interval: 5, ...patience }).not.toBe("");
+  await expect.poll(() => served("plan")).toBe(digestOf("old"));
+  await expect.poll(() => ExtendedAttributeHelper.getEaFileId(path), { interval: 5 }).not.toBe("");
   await delay(20); // the second mark
   writeWithOldTime(path, "new");
-  await expect.poll(() => served("plan"), patience).toBe(digestOf("new"));
+  await expect.poll(() => served("plan")).toBe(digestOf("new"));
 });
 
 test("an edit that keeps size and time goes up though the file is renamed at once", async () => {
@@ -72,7 +69,7 @@ test("an edit that keeps size and time goes up though the file is renamed at onc
   await settle(member);
   writeWithOldTime(path, "new");
   renameSync(path, renamed);
-  await expect.poll(() => served("other"), patience).toBe(digestOf("new"));
+  await expect.poll(() => served("other")).toBe(digestOf("new"));
 });
 
 test("a document keeps its name, id and history on the server though an office program takes its time to save it", async () => {
@@ -105,9 +102,9 @@ test("what a program saves into a file that it holds open goes up, whatever a co
   await settle(member);
   expect(namesIn(folder)).toEqual(["edited", "other"]);
   for (const [at, file] of files.entries()) writeSync(file, `saved ${at}`);
-  await expect.poll(() => served("deleted"), patience).toBe(digestOf("saved 0"));
-  await expect.poll(() => served("other"), patience).toBe(digestOf("saved 2"));
-  await expect.poll(() => namesIn(folder).length, patience).toBe(4);
+  await expect.poll(() => served("deleted")).toBe(digestOf("saved 0"));
+  await expect.poll(() => served("other")).toBe(digestOf("saved 2"));
+  await expect.poll(() => namesIn(folder).length).toBe(4);
   await settle(member);
   const contents = async (): Promise<ReadonlySet<string>> =>
     new Set(await Promise.all((await control.filesOf(vid, spaceId)).map(async ({ id }) => (await control.contentOf(id)).md5)));
@@ -115,7 +112,7 @@ test("what a program saves into a file that it holds open goes up, whatever a co
 
   for (const file of files) writeSync(file, ", and again");
   const again = files.map((_file, at) => `saved ${at}, and again`);
-  await expect.poll(contents, patience).toEqual(new Set([...again, "theirs"].map(digestOf)));
+  await expect.poll(contents).toEqual(new Set([...again, "theirs"].map(digestOf)));
 });
 
 test("a stopped upload goes up when its file is saved again, though the program is at work there, and not for the program's own marks", async () => {
@@ -123,7 +120,7 @@ test("a stopped upload goes up when its file is saved again, though the program 
   const path = join(folder, "plan");
   await control.misbehave({ peer: "storage", misdeed: { kind: "cut" } });
   writeFileSync(path, "old");
-  await expect.poll(() => tables.files.getUploadsFrom(folder), patience).toHaveLength(1);
+  await expect.poll(() => tables.files.getUploadsFrom(folder)).toHaveLength(1);
   const [row] = await tables.files.getUploadsFrom(folder);
   await missions.stop([row!.local_id!]);
   await control.behave();
@@ -135,7 +132,7 @@ test("a stopped upload goes up when its file is saved again, though the program 
 
   local.disk.whiteList.addFileToWhiteList(folder);
   writeFileSync(path, "new");
-  await expect.poll(() => served("plan"), patience).toBe(digestOf("new"));
+  await expect.poll(() => served("plan")).toBe(digestOf("new"));
 });
 
 test("a file that was saved while the server was away goes up, though the program was started again before the server was back", async () => {
@@ -143,11 +140,11 @@ test("a file that was saved while the server was away goes up, though the progra
   await control.misbehave({ peer: "storage", misdeed: { kind: "cut" } });
   writeFileSync(join(folder, "plan"), "old");
   const failed = { transformSubState: TransformSubState.UploadFail };
-  await expect.poll(() => tables.files.getUploadsFrom(folder), patience).toMatchObject([failed]);
+  await expect.poll(() => tables.files.getUploadsFrom(folder)).toMatchObject([failed]);
   await control.misbehave({ peer: "drive", misdeed: { kind: "cut" } });
   await drive.stop();
   await drive.start();
   await delay(3 * shortTimes.retryMs);
   await control.behave();
-  await expect.poll(() => served("plan"), patience).toBe(digestOf("old"));
+  await expect.poll(() => served("plan")).toBe(digestOf("old"));
 });

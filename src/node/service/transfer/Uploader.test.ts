@@ -29,7 +29,7 @@ test("of blocks that storage refuses the developers hear, with the server that h
   blocks.on("fileError", onError);
   // Pictures of boards have no ids: the second must not end the first.
   blocks.add([1, 2].map((local_id) => ({ path, size: 1, raw: new Upload(Object.assign(new FileItem(), { local_id })) })));
-  await vi.waitFor(() => expect(onError).toHaveBeenCalledTimes(2), 20_000);
+  await vi.waitFor(() => expect(onError).toHaveBeenCalledTimes(2));
   const [text = ""] = captureMessage.mock.lastCall ?? [];
   expect(text).toContain('error type <1>, status[500], headers[{"serverip":"10.0.0.7"}]');
 });

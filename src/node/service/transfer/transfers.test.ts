@@ -99,9 +99,9 @@ test("a transfer that was paused goes on where it stood", async () => {
   const id = await newUpload("paused.bin", plain);
   await control.misbehave({ peer: "storage", name: "cargon_handler", nth: 5, misdeed: { kind: "silence" } });
   await missions.start(await missions.add(id, { syncType: 1 }));
-  await vi.waitFor(async () => expect((await missions.getMissions()).at(-1)?.syncByteCount).toBe(4 * 1_048_560), 10_000);
+  await vi.waitFor(async () => expect((await missions.getMissions()).at(-1)?.syncByteCount).toBe(4 * 1_048_560));
   // On a busy machine the block that gets no answer may be long on its way.
-  await vi.waitFor(async () => expect((await control.requests({ peer: "storage" })).at(-1)?.answer).toBe("silence"), 10_000);
+  await vi.waitFor(async () => expect((await control.requests({ peer: "storage" })).at(-1)?.answer).toBe("silence"));
   await missions.stop(id);
   await control.behave();
   const before = (await control.requests({ peer: "storage" })).length;
@@ -131,7 +131,7 @@ test("a download that several ask for again at any moment comes in the end", asy
     expect(mission?.transformSubState).toBe(TransformSubState.DownloadSuccess);
     expect(readFileSync(pathOf(await readRow(id))).equals(plain)).toBe(true);
   };
-  for (const id of ids) await vi.waitFor(() => isHere(id), 10_000);
+  for (const id of ids) await vi.waitFor(() => isHere(id));
 });
 
 /** Ways in which storage may fail one file for good. Where it says nothing, only its client's patience ends it. */
@@ -309,7 +309,7 @@ test("an edit that could not end before a colleague's version came with another 
   await rowOf(kept.file_id);
   await transfer([id], 1);
   expect((await namesOnServer()).filter((name) => name.startsWith("key"))).toEqual(["key.txt", "key (2).txt"]);
-  await vi.waitFor(() => expect(readFileSync(path, "utf8")).toBe("theirs"), 10_000);
+  await vi.waitFor(() => expect(readFileSync(path, "utf8")).toBe("theirs"));
 });
 
 test("an edit of a file without a key whose end nobody has heard of is no second file after a restart", async () => {
@@ -499,7 +499,7 @@ test("a folder that was never listed comes down whole", async () => {
   const row = await rowOf(top);
   await missions.downloadDir(row.local_id!, {}, "Client");
   const path = member.local.disk.localPath(await readRow(row.local_id!));
-  await vi.waitFor(() => expect(readFileSync(join(path, "er", "2.txt"), "utf8")).toBe("2.txt"), 10_000);
+  await vi.waitFor(() => expect(readFileSync(join(path, "er", "2.txt"), "utf8")).toBe("2.txt"));
   await vi.waitFor(async () =>
     expect(await readRow(row.local_id!)).toMatchObject({ versionState: VersionState.Synced_UpToDate }),
   );

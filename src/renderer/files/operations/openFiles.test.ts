@@ -125,7 +125,7 @@ test("while the server says nothing, a note tells that the file is on its way, a
   const file = fileOf("1.txt");
   const isDone = Promise.all([page.actions.open([file]), page.actions.open([file])]);
   const notes = () => [...document.querySelectorAll(".nb_note")].map((note) => note.textContent);
-  await expect.poll(notes, { timeout: 3_000 }).toEqual(["正在打开“1.txt”取消"]);
+  await expect.poll(notes).toEqual(["正在打开“1.txt”取消"]);
   press("取消");
   await isDone;
   expect([notes(), methods()]).toEqual([[], ["getFileCheckVirus"]]);

@@ -80,7 +80,7 @@ test("without its spaces the list says that it has failed, and comes when the wi
     if (isDown && method.startsWith("RoomManager.getRoomList")) throw -1;
     return undefined;
   });
-  await expect.poll(() => root.textContent, { timeout: 5_000 }).toContain("内容加载失败");
+  await expect.poll(() => root.textContent).toContain("内容加载失败");
   isDown = false;
   bridge.emit("MSG_WINDOW_LETTRIO_SHOW");
   await expect.poll(() => root.textContent).toContain("暂无文档");

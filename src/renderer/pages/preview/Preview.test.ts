@@ -119,7 +119,7 @@ test("nothing shows before its watermark is known, and while the server is silen
   const seen = (): readonly boolean[] =>
     [".nb_previewImage", ".nb_previewWaterMark"].map((part) => root.querySelector(part) !== null);
   expect(seen()).toEqual([false, false]);
-  await expect.poll(seen, { timeout: 4_000 }).toEqual([true, true]);
+  await expect.poll(seen).toEqual([true, true]);
   answer({ share_auth: {}, role_info: { role: { auth: 2 }, allow_operations: everything } });
   await expect.poll(seen).toEqual([true, false]);
 });

@@ -119,7 +119,7 @@ test("the unenciphered file of earlier versions goes three minutes after the fir
   expect(existsSync(oldFile)).toBe(true);
   vi.advanceTimersByTime(1);
   vi.useRealTimers();
-  await vi.waitFor(() => expect(existsSync(oldFile)).toBe(false), 10_000);
+  await vi.waitFor(() => expect(existsSync(oldFile)).toBe(false));
 });
 
 test("a member of several departments is stored once, with a place in each", async () => {

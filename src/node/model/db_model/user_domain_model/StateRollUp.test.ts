@@ -20,9 +20,6 @@ beforeEach(async () => {
 });
 afterEach(() => tables.close());
 
-vi.setConfig({ testTimeout: 30_000 });
-const limit = { timeout: 10_000 };
-
 /** "<version state>/<step of transfer>" of each folder. */
 async function marks(): Promise<Record<string, string>> {
   const folders = (await tables.files.listFileItemBySpaceId("s")).filter((item) => item.isDirectory());
@@ -45,15 +42,15 @@ test("a download marks the folders above it, and its end the space and the compa
 
   await setState(x, Not_Synced_Download, Downloading);
   const loading = `${Not_Synced_Download}/${Downloading}`;
-  await vi.waitFor(async () => expect(await marks()).toEqual({ a: loading, b: loading, c: notSynced }), limit);
+  await vi.waitFor(async () => expect(await marks()).toEqual({ a: loading, b: loading, c: notSynced }));
 
   await setState(x, Synced_UpToDate, DownloadSuccess);
   await vi.waitFor(async () => {
     expect(await marks()).toEqual({ a: upToDate, b: upToDate, c: notSynced });
     expect(await tables.corps.getCorpByCorpId("c")).toMatchObject({ versionState: Synced_UpToDate });
-  }, limit);
+  });
   const folders = ["a", "b"].map((file_id) => ({ file_id, versionState: Synced_UpToDate }));
-  await vi.waitFor(() => expect(tables.told.at(-1)).toMatchObject({ type: "MSG_FILE_DIRECTORY_UPDATE", data: folders }), limit);
+  await vi.waitFor(() => expect(tables.told.at(-1)).toMatchObject({ type: "MSG_FILE_DIRECTORY_UPDATE", data: folders }));
 });
 
 test("when the last file that was out of step goes, what is above it is in step", async () => {
@@ -64,14 +61,14 @@ test("when the last file that was out of step goes, what is above it is in step"
   await vi.waitFor(async () => {
     expect(await marks()).toEqual({ a: upToDate, b: upToDate });
     expect(await corp()).toMatchObject({ versionState: Synced_UpToDate });
-  }, limit);
+  });
 
   await tables.rooms.save(Object.assign(new RoomItem(), { space_id: "u", corpId: "c" }));
   await tables.files.save(fileItem("z", { space_id: "u", father_id: "u" }), "test");
-  await vi.waitFor(async () => expect(await corp()).toMatchObject({ versionState: Not_Synced_Download }), limit);
+  await vi.waitFor(async () => expect(await corp()).toMatchObject({ versionState: Not_Synced_Download }));
   await tables.rooms.deleteByRoomId("u");
   await tables.files.deleteByRoomId("u");
-  await vi.waitFor(async () => expect(await corp()).toMatchObject({ versionState: Synced_UpToDate }), limit);
+  await vi.waitFor(async () => expect(await corp()).toMatchObject({ versionState: Synced_UpToDate }));
 });
 
 test("marks that a killed process has left wrong are found and worked out", async () => {
@@ -89,7 +86,7 @@ test("marks that a killed process has left wrong are found and worked out", asyn
   const files = [fileItem("a/b/x", inStep), fileItem("c/y"), fileItem("d/z", inStep), fileItem("e/w", inStep)];
   await tables.files.save([...folders, ...files], "test");
   const right = { a: upToDate, b: upToDate, c: notSynced, d: notSynced, e: upToDate, empty: notSynced };
-  await vi.waitFor(async () => expect(await marks()).toEqual(right), limit);
+  await vi.waitFor(async () => expect(await marks()).toEqual(right));
 
   await tables.store.exec(`update File set versionState=4-versionState where file_type=1 and file_id not in ('e', 'empty')`);
   await tables.store.exec(`update File set transformSubState=${Downloading} where file_id='e'`);
@@ -117,30 +114,30 @@ test("in a space listed by folder, a folder with one that was never listed is no
     [a, b, fileItem("c/", { listChildEver: 1 }), x, fileItem("c/z", { versionState: Synced_UpToDate })],
     "test",
   );
-  await vi.waitFor(async () => expect(await marks()).toEqual({ a: notSynced, b: notSynced, c: upToDate }), limit);
+  await vi.waitFor(async () => expect(await marks()).toEqual({ a: notSynced, b: notSynced, c: upToDate }));
   await tables.files.fastUpdateDirRequestSeq(b);
   await tables.files.save(x, "test");
-  await vi.waitFor(async () => expect(await marks()).toMatchObject({ a: upToDate }), limit);
+  await vi.waitFor(async () => expect(await marks()).toMatchObject({ a: upToDate }));
 });
 
 test("what a transaction has written marks the folders once it is stored", async () => {
   await tables.files.save([fileItem("a/"), fileItem("a/x", { versionState: Synced_UpToDate })], "test");
-  await vi.waitFor(async () => expect(await marks()).toEqual({ a: upToDate }), limit);
+  await vi.waitFor(async () => expect(await marks()).toEqual({ a: upToDate }));
   await tables.store.runInTransaction(async () => {
     await tables.files.save(fileItem("a/y"), "test");
     for (let n = 0; n < 50; n += 1) await marks(); // time for marks that come too early
     await tables.files.updateColumns(fileItem("a/z"), ["name"]); // takes part in the transaction
   });
-  await vi.waitFor(async () => expect(await marks()).toEqual({ a: notSynced }), limit);
+  await vi.waitFor(async () => expect(await marks()).toEqual({ a: notSynced }));
 });
 
 test("save-as copies and files at the top of a space change no folder", async () => {
   await tables.files.save([fileItem("a/"), fileItem("a/x", { versionState: Synced_UpToDate })], "test");
-  await vi.waitFor(async () => expect(await marks()).toEqual({ a: upToDate }), limit);
+  await vi.waitFor(async () => expect(await marks()).toEqual({ a: upToDate }));
   tables.told.length = 0;
   const copy = { isSaveAs: 1, file_status: 100, transformSubState: Downloading };
   await tables.files.save([fileItem("a/x", copy), fileItem("top")], "test");
-  await vi.waitFor(async () => expect((await tables.corps.getCorpByCorpId("c"))?.versionState).toBe(Not_Synced_Download), limit);
+  await vi.waitFor(async () => expect((await tables.corps.getCorpByCorpId("c"))?.versionState).toBe(Not_Synced_Download));
   expect([await marks(), tables.told]).toEqual([{ a: upToDate }, []]);
 });
 
@@ -164,7 +161,7 @@ test("a mark that was computed before a later write does not outlast it", async 
   for (let n = 0; n < 50; n += 1) await marks(); // time for a second run, if it did not wait for the first
   goOn.open();
   await written.passed;
-  await vi.waitFor(async () => expect(await marks()).toEqual({ a: notSynced }), limit);
+  await vi.waitFor(async () => expect(await marks()).toEqual({ a: notSynced }));
 });
 
 function gate(): { readonly passed: Promise<void>; open(): void } {

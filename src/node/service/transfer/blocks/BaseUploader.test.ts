@@ -29,7 +29,7 @@ test("small files that are refused once they are read use the same memory one af
   const onError = vi.fn<() => void>();
   uploader.on("fileError", onError);
   uploader.add(files);
-  await vi.waitFor(() => expect(onError).toHaveBeenCalledTimes(files.length), { timeout: 20_000 });
+  await vi.waitFor(() => expect(onError).toHaveBeenCalledTimes(files.length));
   expect(made.mock.calls.length).toBeGreaterThan(0);
   expect(made.mock.calls.length).toBeLessThan(25);
 });
