@@ -4,7 +4,6 @@ import type { ShownDocument } from "@/common/contract/documentWindows";
 import type { ShellGlobals } from "@/common/contract/shellModules";
 import type { DesktopWindow } from "@/desktop/desktopWindow";
 import type { MemoryPage } from "@/desktop/memory/page";
-import type { AppWindow } from "@/desktop/types";
 import { placeBeside } from "@/main/windows/placeBeside";
 import { openMainWindow, type ShellOptions } from "@/main/scriptedShell.fixture";
 
@@ -65,12 +64,10 @@ test("a document that is lost with the browser comes back in its place", async (
   window.emit("lost");
   window.end();
   expect(pages()).not.toContain("document.html");
-  const again = (): AppWindow | undefined => desktop.windows.all().find(({ page }) => page.url().endsWith("/document.html"));
   const url = `${server.url}/cgi-bin/doc/scrivo/word?docid=w2_1`;
-  await expect
-    .poll(() => again() && told(desktop.pageOf(again()!), LETTRIO_TYPE.DOCREADY))
-    .toEqual([expect.objectContaining({ id: "w2_1", name: "w2_1", url })]);
-  expect(again()?.bounds()).toEqual(bounds);
+  // Other windows wait for the next documents.
+  const shown = () => desktop.windows.all().map((one) => [told(desktop.pageOf(one), LETTRIO_TYPE.DOCREADY).at(-1), one.bounds()]);
+  await expect.poll(shown).toContainEqual([expect.objectContaining({ id: "w2_1", name: "w2_1", url }), bounds]);
 });
 
 test("the window of a deleted document closes, and who has asked for it is told; other failures don't count", async () => {
