@@ -38,7 +38,7 @@ export function useIncoming(
   }
 
   function addLocalFiles(files: readonly File[], bringsFolder: boolean): void {
-    if (bringsFolder) toast({ message: "暂不支持上传文件夹" });
+    if (bringsFolder) toast({ type: "none", message: "暂不支持上传文件夹" });
     else if (files.every(isPicture)) void addPictures(files);
     else addFiles(files);
   }

@@ -36,4 +36,6 @@ export type MenuContent = readonly MenuItem[] | ReadonlyArray<readonly MenuItem[
 
 const isGrouped = (content: MenuContent): content is ReadonlyArray<readonly MenuItem[]> => Array.isArray(content[0]);
 
-export const groupsOf = (content: MenuContent): ReadonlyArray<readonly MenuItem[]> => (isGrouped(content) ? content : [content]);
+/** Between two of them stands a line. */
+export const groupsOf = (content: MenuContent): ReadonlyArray<readonly MenuItem[]> =>
+  (isGrouped(content) ? content : [content]).filter((group) => group.length > 0);

@@ -128,7 +128,7 @@ export function useUploads(editor: () => Editor | undefined, spaceId: () => stri
 
     async addPictures(files: readonly File[]): Promise<void> {
       const small = files.filter(({ size }) => size <= largestPictureBytes);
-      if (small.length < files.length) toast({ message: "图片上传限制10M" });
+      if (small.length < files.length) toast({ type: "none", message: "图片上传限制10M" });
       const shown = (await Promise.all(small.map(showPicture))).flatMap((one) => one ?? []);
       if (shown.length < small.length) toast({ type: "error", message: "上传图片失败，请重试" });
       const writing = editor();
@@ -142,7 +142,7 @@ export function useUploads(editor: () => Editor | undefined, spaceId: () => stri
 
     addFiles(files: readonly File[]): void {
       const writing = editor();
-      if (files.length > mostFiles) toast({ message: translate("一次最多上传{x}个文件", { x: mostFiles }) });
+      if (files.length > mostFiles) toast({ type: "none", message: translate("一次最多上传{x}个文件", { x: mostFiles }) });
       if (!writing || files.length === 0 || files.length > mostFiles) return;
       const fields = files.map((file) => {
         const { name: fileName } = file;

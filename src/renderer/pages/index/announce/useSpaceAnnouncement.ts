@@ -94,7 +94,7 @@ export function useSpaceAnnouncement(spaceId: () => string) {
         }
         await write(id, written);
       } catch (error) {
-        if (error instanceof OutdatedError) toast({ message: "公告已被更新" });
+        if (error instanceof OutdatedError) toast({ type: "none", message: "公告已被更新" });
         else tellFailure(error);
         throw error;
       }

@@ -101,11 +101,11 @@ export function useSending() {
     if (!lab && !order) {
       const count = getWordNumber(data);
       if (count > most) {
-        toast({ message: translate("最多4000字，当前{n}字", { n: count }) });
+        toast({ type: "none", message: translate("最多4000字，当前{n}字", { n: count }) });
         return;
       }
       if (!wish.canSend) {
-        if (!place.post && (img || wordNum > 0)) toast({ message: postTips });
+        if (!place.post && (img || wordNum > 0)) toast({ type: "none", message: postTips });
         return;
       }
     }
