@@ -40,6 +40,7 @@ export const boards: Record<keyof typeof sameKeys, string> = {
   开始使用: "Start",
   还没有帖子: "No posts yet",
   "已折叠{n}条帖子": "{n} folded post | {n} folded posts",
+  "已折叠{n}条回复": "{n} folded reply | {n} folded replies",
   重新加载: "Reload",
   回到最新位置: "To the latest posts",
   "有人@我": "You were mentioned",

@@ -1,5 +1,4 @@
 import type { EditorData, SendStatus } from "@/renderer/pages/blackboard/components/Input/inputProps";
-import type { BlackboardPost } from "@/common/contract/boardRecords";
 import type { ChangedTaskRow } from "@/common/contract/taskRecords";
 import type { Events } from "@/common/events";
 import type { BlackboardNotice, BoardPush } from "@/common/wire/boards";
@@ -31,7 +30,6 @@ export type BoardEvents = { readonly [Push in BoardPush]: Noticed } & {
 
   /** The post that is being edited is in the store; "postDetail" when it stands in the right bar. */
   readonly re_edit: (place: "postDetail" | "") => void;
-  readonly merge_post_from_postdetail: (folded: BlackboardPost | undefined, postId: string) => void;
   readonly enable_blackboard_task: None;
   readonly catchBlackboardInfoError: BoardError;
   readonly catchBlackboardPostListError: BoardError;

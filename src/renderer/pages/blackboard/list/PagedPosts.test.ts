@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { BlackboardPost } from "@/common/contract/boardRecords";
 import type { PostPage } from "@/common/contract/boardServices";
-import { PagedPosts, type PageRequest } from "@/renderer/pages/blackboard/list/PagedPosts";
+import { PagedPosts, postsIn, type PageRequest } from "@/renderer/pages/blackboard/list/PagedPosts";
 
 const postOf = (floor: number) => ({ postid: `p${floor}`, floor }) as BlackboardPost;
 
@@ -81,4 +81,19 @@ test("a post that comes while a board is being opened is not missed", async () =
   await done(opening);
   await letGo();
   expect(floorsOf(pages)).toEqual([981, 1_001, 21]);
+});
+
+test("a post that a colleague folds away joins those beside it, and what changes within them shows", async () => {
+  const { fetch, done } = boardOf(() => 4);
+  const pages = new PagedPosts(fetch);
+  await done(pages.showLatest());
+  const change = (floor: number, more: Partial<BlackboardPost>): void =>
+    pages.change((post) => (post.floor === floor ? { ...post, ...more } : post));
+  change(2, { attri: 1 });
+  change(4, { attri: 1 });
+  expect(pages.state.list.map(({ contenttype }) => contenttype)).toEqual([undefined, 8, undefined, 8]);
+  change(3, { attri: 1 });
+  change(4, { flag: 3 });
+  const shown = pages.state.list.map((entry) => postsIn(entry).map(({ floor, flag }) => (flag ? -floor : floor)));
+  expect(shown).toEqual([[1], [2, 3, -4]]);
 });

@@ -16,10 +16,28 @@ type Fetch = (request: PageRequest) => Promise<PostPage | undefined>;
 /** More than fill any window. What is cut off at one end is read again when somebody scrolls there. */
 const mostPosts = 200;
 
-const posts = (entry: BlackboardPost): readonly BlackboardPost[] =>
+/** The entry itself, or those that were folded away in its place. */
+export const postsIn = (entry: BlackboardPost): readonly BlackboardPost[] =>
   entry.contenttype === PostKind.foldGroup ? (entry.fold_posts?.list ?? []) : [entry];
-export const firstFloor = (entry: BlackboardPost): number => posts(entry)[0]?.floor ?? entry.floor;
-const lastFloor = (entry: BlackboardPost): number => posts(entry).at(-1)?.floor ?? entry.floor;
+
+/** Folded posts that follow one another are one entry. */
+function groupFolded(posts: readonly BlackboardPost[]): readonly BlackboardPost[] {
+  const entries: BlackboardPost[] = [];
+  for (const post of posts) {
+    const last = entries.at(-1);
+    const group = last?.contenttype === PostKind.foldGroup ? (last.fold_posts?.list ?? []) : [];
+    if (post.attri !== 1) entries.push(post);
+    else {
+      if (group.length > 0) entries.pop();
+      const list = [...group, post];
+      entries.push({ ...list[0]!, contenttype: PostKind.foldGroup, content_json: { messages: [] }, fold_posts: { list } });
+    }
+  }
+  return entries;
+}
+
+export const firstFloor = (entry: BlackboardPost): number => postsIn(entry)[0]?.floor ?? entry.floor;
+const lastFloor = (entry: BlackboardPost): number => postsIn(entry).at(-1)?.floor ?? entry.floor;
 
 /** The part of a long list of posts that is on view: it grows at both ends as somebody scrolls. */
 export class PagedPosts {
@@ -89,9 +107,9 @@ export class PagedPosts {
     this.newerWanted ||= this.state.isLoading; // the answer may have been made before them
   }
 
-  /** Replaces entries by newer ones; `undefined` takes one off. */
-  change(update: (entry: BlackboardPost) => BlackboardPost | undefined): void {
-    this.state.list = this.state.list.flatMap((entry) => update(entry) ?? []);
+  /** Replaces posts by newer ones, also those that were folded away. */
+  change(update: (post: BlackboardPost) => BlackboardPost): void {
+    this.state.list = groupFolded(this.state.list.flatMap(postsIn).map(update));
   }
 
   private async replace(request: PageRequest, isLatest: boolean): Promise<boolean> {

@@ -1,13 +1,13 @@
 import { nextTick, onScopeDispose, shallowRef, watch } from "vue";
 import { useRoute, useRouter } from "vue-router";
-import { PostFlag, PostKind, type BlackboardInfo, type BlackboardPost } from "@/common/contract/boardRecords";
+import { PostFlag, type BlackboardInfo, type BlackboardPost } from "@/common/contract/boardRecords";
 import { BoardResult, type BlackboardNotice } from "@/common/wire/boards";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { useI18n } from "@/renderer/i18n/i18n";
 import { ApiRetryWrapper } from "@/renderer/pages/blackboard/ApiRetryWrapper";
 import { useBoardWindow } from "@/renderer/pages/blackboard/boardWindow";
 import { postPageSize } from "@/renderer/pages/blackboard/latestPosts";
-import { PagedPosts, type PageRequest } from "@/renderer/pages/blackboard/list/PagedPosts";
+import { PagedPosts, postsIn, type PageRequest } from "@/renderer/pages/blackboard/list/PagedPosts";
 import { newPostAnchor, type Anchor } from "@/renderer/pages/blackboard/list/unreadAnchors";
 import type { usePostScroll } from "@/renderer/pages/blackboard/list/usePostScroll";
 import { useShowPostDetail } from "@/renderer/pages/blackboard/list/useShowPostDetail";
@@ -20,6 +20,9 @@ type Notice = Omit<BlackboardNotice, "type">;
 type Scroll = ReturnType<typeof usePostScroll>;
 
 const logger = new Logger("renderer/pages/blackboard/usePostList");
+
+/** Nothing of it is left to be seen. */
+const isGone = ({ flag, feature }: BlackboardPost): boolean => flag === PostFlag.DELETE_FLAG && !feature?.replynums;
 
 /** The posts of one board, by pages. The list lives as long as the board is on view. */
 export function usePagedPosts(blackid: string): PagedPosts {
@@ -92,8 +95,7 @@ export function usePostList(info: () => BlackboardInfo, pages: PagedPosts, scrol
     const post = await readPost(postid);
     if (!isOnView) return;
     const hasReply = replyid !== "" && replyid !== "0";
-    const isGone = !post || (post.flag === PostFlag.DELETE_FLAG && !post.feature?.replynums && !hasReply);
-    if (isGone) {
+    if (!post || (isGone(post) && !hasReply)) {
       toast(post ? "帖子已删除" : "帖子不存在");
       if (pages.state.list.length === 0) await getFreshPostList();
     } else if (!(await getNearPostList(post.floor))) {
@@ -137,7 +139,7 @@ export function usePostList(info: () => BlackboardInfo, pages: PagedPosts, scrol
   }
 
   const isShown = (postid: string): boolean =>
-    state.postDetail?.postid === postid || pages.state.list.some((entry) => entry.postid === postid);
+    state.postDetail?.postid === postid || pages.state.list.flatMap(postsIn).some((post) => post.postid === postid);
 
   /** Also those that quote it show what it says. */
   async function handlePostChange({ blackid: board, postid }: Notice): Promise<void> {
@@ -149,7 +151,10 @@ export function usePostList(info: () => BlackboardInfo, pages: PagedPosts, scrol
     const byId = new Map(posts.flatMap((post) => (post ? [[post.postid, post] as const] : [])));
     pages.change((entry) => byId.get(entry.postid) ?? entry);
     const detail = byId.get(state.postDetail?.postid ?? "");
-    if (detail) store.commit("setPostDetail", detail);
+    if (detail && isGone(detail)) {
+      store.commit("resetRightBar");
+      toast("帖子已删除");
+    } else if (detail) store.commit("setPostDetail", detail);
   }
 
   async function handleCreatePost({ blackid: board }: Notice): Promise<void> {
@@ -168,23 +173,6 @@ export function usePostList(info: () => BlackboardInfo, pages: PagedPosts, scrol
     }
   }
 
-  /** The answer to a folding: what stands there now, and the group that the post has joined. */
-  function mergeFoldPostList(folded: BlackboardPost | undefined, postid: string): void {
-    if (!folded) return;
-    const inside = new Set((folded.fold_posts?.list ?? []).map((post) => post.postid));
-    const joins = (entry: BlackboardPost): boolean =>
-      entry.postid === postid ||
-      inside.has(entry.postid) ||
-      (entry.contenttype === PostKind.foldGroup && (entry.fold_posts?.list ?? []).some((post) => inside.has(post.postid)));
-    let isPlaced = false;
-    pages.change((entry) => {
-      if (!joins(entry)) return entry;
-      if (isPlaced) return undefined;
-      isPlaced = true;
-      return folded;
-    });
-  }
-
   const logged = (work: Promise<unknown>): void => void work.catch((error: unknown) => logger.error("list", error));
   const refresh = (): void => logged(Promise.all([isFailed.value ? initBlackboard() : scroll.refresh(), updateBlackboard()]));
 
@@ -201,7 +189,6 @@ export function usePostList(info: () => BlackboardInfo, pages: PagedPosts, scrol
   $bus.on("blackboard_ws_connected", refresh);
   $bus.on("blackboard_status_online", refresh);
   $bus.on("blackboard_win_show", refresh);
-  $bus.on("merge_post_from_postdetail", mergeFoldPostList);
 
   // What has come into view needs no sign any more.
   watch([scroll.sortedVisibleFloors, () => pages.state.isendBottom, scroll.isAtEnd], ([floors, isendBottom, isAtEnd]) => {
@@ -242,6 +229,5 @@ export function usePostList(info: () => BlackboardInfo, pages: PagedPosts, scrol
     initBlackboard: () => logged(initBlackboard()),
     navToAnchor: () => logged(navToAnchor()),
     reportAnchor: () => report("bb_ct_conv_shortcut_show"),
-    mergeFoldPostList,
   };
 }

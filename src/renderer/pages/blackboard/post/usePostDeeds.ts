@@ -62,18 +62,15 @@ export function usePostDeeds(post: () => BlackboardPost, place: () => PostPlace)
     }
   }
 
-  /** Answers the group in which it lies now. */
-  async function doFoldPost(): Promise<BlackboardPost | undefined> {
+  async function doFoldPost(): Promise<void> {
     const item = post();
     const message = item.replyid ? "确定折叠当前回复？" : "确定折叠当前帖子？";
-    if ((await confirm({ title: "提示", message, confirmButtonText: "折叠" })) !== "confirm") return undefined;
+    if ((await confirm({ title: "提示", message, confirmButtonText: "折叠" })) !== "confirm") return;
     try {
-      const folded = (await Api.mergepost(idsOf(item)))?.fold_post;
-      if (!folded) toast({ type: "error", message: "折叠失败" });
-      return folded;
+      if ((await Api.mergepost(idsOf(item)))?.fold_post) tellChange(item);
+      else toast({ type: "error", message: "折叠失败" });
     } catch (error) {
       tellFailure(error, "折叠失败");
-      return undefined;
     }
   }
 
