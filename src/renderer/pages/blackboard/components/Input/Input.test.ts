@@ -130,6 +130,23 @@ test.each([
   expect(asked).toHaveLength(2);
 });
 
+test("what may have arrived is sent again as the same message, also after a crash; the next one of that text is new", async () => {
+  const tokens: unknown[] = [];
+  for (const isAnswered of [false, false, true, false]) {
+    const { asked, send, text, page } = await openInput("+1");
+    await send();
+    tokens.push((asked[0]!.record as { readonly appinfo: string }).appinfo);
+    if (isAnswered) {
+      asked[0]?.answer({ postid: "12" });
+      await vi.waitFor(() => expect(text()).toBe(""));
+    }
+    page.root.remove();
+  }
+  const [first, , , last] = tokens;
+  expect(tokens).toEqual([first, first, first, last]);
+  expect(last).not.toBe(first);
+});
+
 test("a command that the bot did not get stands there again", async () => {
   const bots: readonly BotCommand[] = [{ vid: "1", name: "bot", webhookid: "5", cmd: "/build", cmd_parm: "nightly" }];
   const { asked, send, text } = await openInput("/build nightly", { bots });

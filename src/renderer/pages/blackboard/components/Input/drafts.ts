@@ -1,4 +1,5 @@
 import { EMPTY, isEmpty } from "@/renderer/pages/blackboard/components/Input/editor/editorValue";
+import { messagesOf, newToken } from "@/renderer/pages/blackboard/components/Input/editor/sendMessage";
 import type { EditorData } from "@/renderer/pages/blackboard/components/Input/inputProps";
 import { storageJson } from "@/renderer/pages/blackboard/storageJson";
 import { keptTexts } from "@/renderer/platform/keptTexts";
@@ -39,6 +40,30 @@ export async function readLocalStorage(id: string, vid: string, isReply: boolean
   return kept && { data: EMPTY, imglist: [], ...kept };
 }
 
-/** It has been sent. */
-export const dropDraft = (id: string, vid: string, isReply: boolean): Promise<void> =>
-  writeLocalStorage(id, { data: EMPTY, imglist: [] }, vid, isReply);
+const sendingKeyOf = (...place: Parameters<typeof keyOf>): string => `${keyOf(...place)}_sending`;
+
+/**
+ * Keeps what is about to be sent, and answers the token by which the server knows the message. After a failure or a crash nobody
+ * can say whether it has arrived: the same text sent again is the same message, and stands there once.
+ */
+export async function keepSending(id: string, state: EditorData, vid: string, isReply: boolean): Promise<string> {
+  const text = JSON.stringify(messagesOf(state));
+  try {
+    await writeLocalStorage(id, state, vid, isReply);
+    const key = sendingKeyOf(id, vid, isReply);
+    const kept = JSON.parse((await keptTexts.read(key)) ?? "{}") as { readonly text?: string; readonly token?: string };
+    if (kept.text === text && kept.token) return kept.token;
+    const token = newToken();
+    await keptTexts.write(key, JSON.stringify({ text, token }));
+    return token;
+  } catch (error) {
+    logger.error("a message is sent without being kept", error);
+    return newToken();
+  }
+}
+
+/** It has been sent. The token goes first: with it the next message of the same text would be taken for this one. */
+export async function dropDraft(id: string, vid: string, isReply: boolean): Promise<void> {
+  await keptTexts.remove(sendingKeyOf(id, vid, isReply));
+  await writeLocalStorage(id, { data: EMPTY, imglist: [] }, vid, isReply);
+}

@@ -2,7 +2,7 @@ import { BoardResult } from "@/common/wire/boards";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { useI18n } from "@/renderer/i18n/i18n";
 import { useBoardWindow } from "@/renderer/pages/blackboard/boardWindow";
-import { dropDraft } from "@/renderer/pages/blackboard/components/Input/drafts";
+import { dropDraft, keepSending } from "@/renderer/pages/blackboard/components/Input/drafts";
 import {
   answerAddress,
   commandsOf,
@@ -12,7 +12,7 @@ import {
 } from "@/renderer/pages/blackboard/components/Input/editor/botCommands";
 import { getPlaintext, getWordNumber } from "@/renderer/pages/blackboard/components/Input/editor/editorValue";
 import { readLabCommand, type LabCommand } from "@/renderer/pages/blackboard/components/Input/editor/labCommands";
-import { postMessage, replyMessage, type Place } from "@/renderer/pages/blackboard/components/Input/editor/sendMessage";
+import { newToken, postMessage, replyMessage, type Place } from "@/renderer/pages/blackboard/components/Input/editor/sendMessage";
 import { useReport } from "@/renderer/pages/blackboard/components/Input/editor/useReport";
 import type { InputProps, SendStatus, SendWish } from "@/renderer/pages/blackboard/components/Input/inputProps";
 import type { PostAuth } from "@/renderer/pages/blackboard/getPostAuth";
@@ -68,13 +68,16 @@ export function useSending() {
   async function deliver(place: Place, { data, syncToMain }: SendWish, { blackInfo }: InputProps): Promise<SendStatus> {
     const host = { Api, window: { store, noticeCenter } };
     const { post, edited } = place;
-    if (!post) return postMessage(host, place, data);
+    const appinfo = edited
+      ? newToken()
+      : await keepSending(post?.postid ?? place.blackid, data, store.state.blackboard.WHOAMI, Boolean(post));
+    if (!post) return postMessage(host, { ...place, appinfo }, data);
     if (!edited) {
       const channel1 = blackInfo.is_private ? "private" : "public";
       report({ itemname: "bb_ct_conv_reply_sent", itemid: place.blackid, channel1, channel2: "channel" });
     }
     try {
-      return await replyMessage(host, { ...place, post }, data, syncToMain);
+      return await replyMessage(host, { ...place, post, appinfo }, data, syncToMain);
     } catch (error) {
       monitor(3);
       throw error;

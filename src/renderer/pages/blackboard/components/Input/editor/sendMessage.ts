@@ -62,13 +62,20 @@ export type Place = {
   readonly edited?: BlackboardPost;
 };
 
+/** `appinfo`: the server takes a new message with the same one once. */
+type Addressed = Place & { readonly appinfo: string };
+
 type Host = { readonly Api: Api; readonly window: Pick<BoardWindow, "noticeCenter" | "store"> };
 
 export const newToken = (): string => Math.random().toString(36).slice(2) + Date.now();
 
 /** A new post of the board, or another text for one of its posts. */
-export async function postMessage({ Api, window }: Host, { blackid, edited }: Place, data: EditorData): Promise<SendStatus> {
-  const record = { blackid, appinfo: newToken(), post_json: { messages: messagesOf(data) } };
+export async function postMessage(
+  { Api, window }: Host,
+  { blackid, edited, appinfo }: Addressed,
+  data: EditorData,
+): Promise<SendStatus> {
+  const record = { blackid, appinfo, post_json: { messages: messagesOf(data) } };
   const status = { type: "post", isEdit: Boolean(edited), syncToMain: false } as const;
   if (edited) {
     const { postid } = edited;
@@ -90,13 +97,13 @@ export async function postMessage({ Api, window }: Host, { blackid, edited }: Pl
 /** `syncToMain`: it also goes to the board's posts. */
 export async function replyMessage(
   { Api, window }: Host,
-  { blackid, post, edited }: Place & { readonly post: Pick<BlackboardPost, "postid"> },
+  { blackid, post, edited, appinfo }: Addressed & { readonly post: Pick<BlackboardPost, "postid"> },
   data: EditorData,
   syncToMain: boolean,
 ): Promise<SendStatus> {
   const { postid } = post;
   const content_json = { messages: messagesOf(data) };
-  const record = { blackid, postid, appinfo: newToken(), reply_type: syncToMain ? 1 : 0, content_json };
+  const record = { blackid, postid, appinfo, reply_type: syncToMain ? 1 : 0, content_json };
   const replyid = edited?.replyid;
   const answer = replyid
     ? await Api.modifyBlackBoardPostReply({ ...record, replyid })
