@@ -52,7 +52,7 @@ export function createBoardWindow({ Api, AppIPC }: Pick<Platform, "Api" | "AppIP
 function createActions(store: BoardStore, $bus: Events<BoardEvents>, Api: Platform["Api"]) {
   return {
     ...createBoardLists(store, Api),
-    ...createLatestPosts(Api),
+    ...createLatestPosts($bus, Api),
     ...createPeople(store, Api),
     ...createUnreadCounts(store, Api),
     /** The member's own switches: those of each board, and the experimental ones. */

@@ -1,25 +1,29 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { Events } from "@/common/events";
 import type { PostPage } from "@/common/contract/boardServices";
+import type { BoardEvents } from "@/renderer/pages/blackboard/boardEvents";
 import { createLatestPosts } from "@/renderer/pages/blackboard/latestPosts";
 
-test("posts that were asked for early serve one reader, and nobody once they have come", async () => {
-  const requests: Array<{ readonly blackid: string; readonly answer: (page: PostPage) => void }> = [];
-  const posts = createLatestPosts({
-    getBlackboardPostList: ({ blackid }) => new Promise((answer) => requests.push({ blackid, answer })),
+test("posts that were asked for early serve one reader, unless something has changed or they are old", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const asked: string[] = [];
+  const $bus = new Events<BoardEvents>();
+  const posts = createLatestPosts($bus, {
+    getBlackboardPostList: async ({ blackid }) => (asked.push(blackid), {} as PostPage),
   });
-  const page = {} as PostPage;
+  const countRequests = async (meanwhile: () => unknown): Promise<number> => {
+    asked.length = 0;
+    posts.askForLatestPosts("1");
+    posts.askForLatestPosts("1"); // by the press, then by the click
+    await meanwhile();
+    await posts.getLatestPosts("1");
+    return asked.length;
+  };
 
-  posts.askForLatestPosts("1");
-  const first = posts.getLatestPosts("1");
-  expect(requests).toHaveLength(1);
-  void posts.getLatestPosts("1"); // what has been posted meanwhile has to be in there
-  expect(requests).toHaveLength(2);
-  requests[0]!.answer(page);
-  expect(await first).toBe(page);
-
-  posts.askForLatestPosts("2");
-  requests[2]!.answer(page);
-  await posts.afterLatestPosts();
-  void posts.getLatestPosts("2");
-  expect(requests.map(({ blackid }) => blackid)).toEqual(["1", "1", "2", "2"]);
+  expect(await countRequests(() => vi.advanceTimersByTimeAsync(500))).toBe(1);
+  expect(await countRequests(() => posts.getLatestPosts("1"))).toBe(2);
+  expect(await countRequests(() => $bus.emit("CREATE_POST", { blackid: "1" }))).toBe(2);
+  expect(await countRequests(() => $bus.emit("CREATE_POST", { blackid: "2" }))).toBe(1);
+  expect(await countRequests(() => vi.advanceTimersByTimeAsync(1_500))).toBe(2);
 });
