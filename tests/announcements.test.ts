@@ -30,6 +30,7 @@ test("an announcement with all that it can hold is published, read, opened, tick
   await writeFile(picture, Buffer.from(onePixel, "base64"));
   await dropFiles(writing, [file], ".ProseMirror");
   await dropFiles(writing, [picture], ".ProseMirror");
+  await writing.locator("img.nb_picture").waitFor();
   await keyboard.press("Control+End");
   await writing.locator(".ProseMirror > :last-child").click({ button: "right" });
   await writing.getByRole("menuitem", { name: "插入样式" }).click();
@@ -52,8 +53,7 @@ test("an announcement with all that it can hold is published, read, opened, tick
   await expect
     .poll(() =>
       strip(others)
-        .locator("img")
-        .last()
+        .locator("img.nb_picture")
         .evaluate((image) => (image as any).naturalWidth),
     )
     .toBe(1);

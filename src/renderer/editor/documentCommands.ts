@@ -14,9 +14,12 @@ const keepLastLine = (chain: Chain): Chain =>
 
 export const insertContent = (editor: Editor, content: JSONContent | JSONContent[]): boolean =>
   keepLastLine(editor.chain().focus().insertContent(content))
-    .command(({ tr }) => {
-      // The next letter would take the place of a picture that is selected.
-      if (tr.selection instanceof NodeSelection) tr.setSelection(Selection.near(tr.doc.resolve(tr.selection.to)));
+    .command(({ tr, state }) => {
+      if (!(tr.selection instanceof NodeSelection)) return true;
+      // The next letter would take the place of a picture that is selected, or of a line below it.
+      const { to, $to } = tr.selection;
+      if (!$to.nodeAfter || $to.nodeAfter.isLeaf) tr.insert(to, state.schema.node("paragraph"));
+      tr.setSelection(Selection.near(tr.doc.resolve(to)));
       return true;
     })
     .run();
