@@ -121,7 +121,7 @@ const browserProfile = (profile: string, partition = "default"): string => join(
 
 /** The browser process of web views that share nothing with our own pages, such as those with a code to scan. */
 export const browserOf = async (profile: string, partition = outsidePartition): Promise<Browser> =>
-  chromium.connectOverCDP(await readDebugAddress(browserProfile(profile, partition)));
+  chromium.connectOverCDP(await readDebugAddress(browserProfile(profile, partition), readyLimitMs));
 
 /** Waits for the own page of that file name. */
 export async function pageNamed(browser: Browser, file: string): Promise<Page> {

@@ -66,8 +66,8 @@ export class TestDisplay {
     this.send(events.buttonRelease, button, 0, 0, 0, 0);
   }
 
-  /** Holds the button until `check` passes: the browser may be late to hand the pointer to the window manager. */
-  async drag(from: Point, to: Point, check: () => void): Promise<void> {
+  /** Holds the button until `check` passes: the browser may be late to hand the pointer on. */
+  async drag(from: Point, to: Point, check: () => void | Promise<void>): Promise<void> {
     this.send(events.motion, 0, 0, 0, ...from);
     await sleep(50);
     this.send(events.buttonPress, 1, 0, 0, 0, 0);
@@ -77,7 +77,7 @@ export class TestDisplay {
         this.send(events.motion, 0, 0, 0, from[0] + (to[0] - from[0]) * part, from[1] + (to[1] - from[1]) * part);
       }
       await sleep(50);
-      check();
+      await check();
     });
     this.send(events.buttonRelease, 1, 0, 0, 0, 0);
     this.nudge(to); // shows the page that the button is up

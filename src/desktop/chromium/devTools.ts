@@ -86,11 +86,14 @@ export class Target {
 
   private showEmptyPage(): Promise<void> {
     return new Promise((resolve, reject) => {
-      const show = (): void => void this.send("Page.navigate", { url: "about:blank" }).catch(() => {}); // tried again
-      // The process that is to show it may be ended as well, without a word.
-      const again = setInterval(show, patienceMs);
+      let again: ReturnType<typeof setTimeout> | undefined;
+      // The process that is to show it may be ended as well, without a word. Each try breaks off the one before: a busy machine gets longer.
+      const show = (pauseMs: number): void => {
+        this.send("Page.navigate", { url: "about:blank" }).catch(() => {}); // tried again
+        again = setTimeout(() => show(2 * pauseMs), pauseMs);
+      };
       const end = (settle: () => void): void => {
-        clearInterval(again);
+        clearTimeout(again);
         for (const undo of undos) undo();
         settle();
       };
@@ -101,7 +104,7 @@ export class Target {
         }),
         this.onDetached(() => end(() => reject(new Error("the page is gone")))),
       ];
-      show();
+      show(patienceMs);
     });
   }
 

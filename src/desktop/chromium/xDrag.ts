@@ -6,7 +6,7 @@ import { XSelection } from "@/desktop/system/xSelection";
 
 const stepMs = 16;
 /** How long the window under the pointer may think about a place, and about what it was given. */
-const answerLimitMs = 1_000;
+const answerLimitMs = 5_000;
 const takeLimitMs = 10_000;
 const firstButton = 0x100;
 const escapeKey = 9;

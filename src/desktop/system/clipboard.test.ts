@@ -68,7 +68,8 @@ test("a copy by another program removes all that we had put on", async () => {
     stdio: ["pipe", "ignore", "ignore"], // it stays behind to serve the text
   });
   await expect.poll(() => selection.isOwned).toBe(false);
-  expect([clipboard.readText(), clipboard.has("card"), clipboard.readFiles()]).toEqual(["theirs", false, []]);
+  const readAll = () => [clipboard.readText(), clipboard.has("card"), clipboard.readFiles()];
+  await expect.poll(readAll).toEqual(["theirs", false, []]); // gives up after a second rather than hold up the shell
   const copied = await clipboard.snapshot(["card"]);
   await clipboard.write({ text: "ours again" });
   expect([copied.readText(), copied.has("card"), copied.readFiles()]).toEqual(["theirs", false, []]);
@@ -92,5 +93,5 @@ test("what is lent gives way to what was there before, whoever had put it on, an
   copyElsewhere("newer");
   await expect.poll(() => selection.isOwned).toBe(false);
   await takeBackLate();
-  expect(clipboard.readText()).toBe("newer");
+  await expect.poll(() => clipboard.readText()).toBe("newer");
 });
