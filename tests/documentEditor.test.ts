@@ -1,6 +1,7 @@
 import { fileURLToPath } from "node:url";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { openGallery, type OpenGallery } from "../scripts/openGallery.mjs";
+import { compose } from "./compose";
 import { keptTexts } from "./nimbra";
 
 // Announcements and notes, written by real hands.
@@ -32,7 +33,7 @@ beforeEach(async () => {
 test("an input method writes over a selection that ends with a mention, and beside one, without losing a sign", async () => {
   const { page } = gallery;
   const input = await page.context().newCDPSession(page);
-  const compose = async (...steps: readonly string[]): Promise<void> => {
+  const composeWith = async (...steps: readonly string[]): Promise<void> => {
     for (const step of steps)
       await input.send("Input.imeSetComposition", { text: step, selectionStart: step.length, selectionEnd: step.length });
     await input.send("Input.insertText", { text: steps.at(-1) ?? "" });
@@ -40,16 +41,36 @@ test("an input method writes over a selection that ends with a mention, and besi
   await type("a");
   await mention("陈思远");
   await press("Backspace"); // the blank behind it
-  await compose("n", "ni", "你");
+  await composeWith("n", "ni", "你");
   expect(await text().innerText()).toBe("a@陈思远你");
   await press("ArrowLeft", "ArrowLeft");
   await page.waitForTimeout(100);
-  await compose("h", "好");
+  await composeWith("h", "好");
   expect(await text().innerText()).toBe("a好@陈思远你");
   await press("End", "ArrowLeft", "Shift+Home");
   await page.waitForTimeout(100); // no hand is faster than the browser's news of a selection
-  await compose("z", "zai", "在");
+  await composeWith("z", "zai", "在");
   expect(await text().innerText()).toBe("在你");
+});
+
+test("an input method writes in checklists and tables, and the Enter that ends it begins no line", async () => {
+  const { page } = gallery;
+  await type("[ ] ");
+  await compose(page, "ceshi", "测试");
+  await press("Enter");
+  await compose(page, "fabu", "发布");
+  expect(await text().locator("li p").allInnerTexts()).toEqual(["测试", "发布"]);
+  await press("Enter", "Enter");
+  await text().click({ button: "right" });
+  await page.getByRole("menuitem", { name: "插入样式" }).click();
+  await page.getByRole("menuitem", { name: "插入表格" }).click();
+  await page.locator(".nb_tableSize").click();
+  await compose(page, "pici", "批次");
+  await press("Tab");
+  await compose(page, "jieguo", "结果");
+  await press("Shift+Tab"); // selects what is in the cell
+  await compose(page, "pihao", "批号");
+  expect((await text().locator("td").allInnerTexts()).map((cell) => cell.trim()).slice(0, 2)).toEqual(["批号", "结果"]);
 });
 
 test("what is being written stands there again after a sudden end, until it is given up", async () => {

@@ -1,6 +1,7 @@
 import { fileURLToPath } from "node:url";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { openGallery, type OpenGallery } from "../scripts/openGallery.mjs";
+import { compose as composeIn } from "./compose";
 
 // Writing a message as hands do it: real keys, and an input method as the browser hears it.
 
@@ -38,19 +39,7 @@ async function mention(): Promise<void> {
   await press("Enter");
 }
 
-/** Types by an input method: the letters stand in the text until a key takes the wanted signs. */
-async function compose(letters: string, signs: string): Promise<void> {
-  const { page } = gallery;
-  const session = await page.context().newCDPSession(page);
-  for (let end = 1; end <= letters.length; end++)
-    await session.send("Input.imeSetComposition", { text: letters.slice(0, end), selectionStart: end, selectionEnd: end });
-  // The key that takes them belongs to the input method.
-  const key = { key: "Process", code: "Enter", windowsVirtualKeyCode: 229 };
-  await session.send("Input.dispatchKeyEvent", { type: "rawKeyDown", ...key });
-  await session.send("Input.insertText", { text: signs });
-  await session.send("Input.dispatchKeyEvent", { type: "keyUp", ...key });
-  await session.detach();
-}
+const compose = (letters: string, signs: string): Promise<void> => composeIn(gallery.page, letters, signs);
 
 test("an input method writes before, between and behind mentions, and over a selection", async () => {
   await mention();
@@ -110,14 +99,19 @@ test("a command that waits for something says what, whether it was typed or chos
   await expect.poll(() => page.locator(".nb_messageEditor_hint").textContent()).toContain("版本号");
 });
 
-test("emoji stand where the caret was, and the next word behind them", async () => {
+test("emoji stand where the caret was, and the next word behind, before and between them", async () => {
   const { page } = gallery;
   await page.keyboard.type("ab");
   await press("ArrowLeft");
   await page.getByRole("button", { name: "表情" }).click();
-  await press("ArrowRight", "Enter", "Escape");
+  await press("ArrowRight", "Enter", "Enter", "Escape");
   await page.keyboard.type("c");
-  expect(await written()).toBe("a[大笑]cb");
+  expect(await written()).toBe("a[大笑][大笑]cb");
+  await press("ArrowLeft", "ArrowLeft");
+  await compose("he", "和");
+  await press("ArrowLeft", "ArrowLeft");
+  await compose("zao", "早");
+  expect(await written()).toBe("a早[大笑]和[大笑]cb");
 });
 
 /** Puts it on the browser's clipboard, by kind; a picture is drawn. */
