@@ -1,7 +1,8 @@
-import type { Page } from "playwright-core";
-import { expect, test } from "vitest";
+import type { Locator, Page } from "playwright-core";
+import { expect, test, type TestContext } from "vitest";
+import { readStandinsFile } from "../standins/profile";
 import { rowOf } from "./filesOnView";
-import { keptTexts, leftProcesses, newProfile, pageNamed, startForTest, type Nimbra } from "./nimbra";
+import { keptTexts, leftProcesses, newProfile, pageNamed, processesOf, startForTest, type Nimbra } from "./nimbra";
 
 /** The window of the member's first board. */
 async function openBoard({ control, mainWindow, browser }: Nimbra): Promise<Page> {
@@ -54,16 +55,86 @@ test("a post takes a document from the picker and a file from the clipboard, and
   await post.getByText("团建报名").waitFor();
 });
 
-test("what was being written stands there again after everything was killed", async (context) => {
-  const profile = await newProfile();
-  const first = await startForTest(context, { profile });
-  const page = await openBoard(first);
-  await page.keyboard.type("half a thought");
-  await expect.poll(() => keptTexts(page)).toContain("half a thought");
-  first.shell.kill("SIGKILL");
-  for (const pid of await leftProcesses(profile)) process.kill(pid, "SIGKILL");
+const openAnnouncement = async ({ mainWindow, browser }: Nimbra): Promise<Locator> => {
+  await mainWindow.locator(".nb_leftbar_list").getByText("试产", { exact: true }).click();
+  await mainWindow.getByRole("button", { name: "写一段公告" }).click();
+  return (await pageNamed(browser, "whiteBoard.html")).locator(".ProseMirror[contenteditable=true]");
+};
 
-  const second = await startForTest(context, { profile });
+async function openReply(board: Page): Promise<Locator> {
+  const post = board.locator("#post_list .blackboard_post").last();
+  await post.hover();
+  await post.getByTitle("回复").click();
+  return board.locator(".post_detail .ProseMirror");
+}
+
+async function openTasks(board: Page): Promise<Locator> {
+  await board.locator(".board_tasks").click();
+  return board.getByPlaceholder("新建任务");
+}
+
+const notesIn = (board: Page): Locator => board.locator(".bb_taskNotes .ProseMirror");
+async function openDiscussion(board: Page): Promise<Locator> {
+  await board.locator(".bb_task_discuss").click();
+  return board.getByPlaceholder("对这个任务说点什么吧");
+}
+
+async function write(place: Locator, text: string): Promise<void> {
+  await place.click();
+  await place.page().keyboard.type(text);
+  await expect.poll(() => keptTexts(place.page())).toContain(text);
+}
+
+const expectText = (place: Locator, text: string): Promise<void> =>
+  expect.poll(() => place.evaluate((one) => (one.value ?? one.textContent) as string)).toBe(text);
+
+/** All of the program at the same moment. The servers outside go on. */
+async function killAndStart(context: TestContext, { browser, profile }: Nimbra): Promise<Nimbra> {
+  const standins = await readStandinsFile(profile);
+  for (const pid of await processesOf(profile)) if (pid !== standins?.pid) process.kill(pid, "SIGKILL");
+  await browser.close();
+  await leftProcesses(profile, 5_000); // they keep what they know, for the next start
+  return startForTest(context, { profile });
+}
+
+test("a message, a reply and an announcement that were being written stand there again after everything was killed", async (context) => {
+  const first = await startForTest(context, { profile: await newProfile() });
+  await first.control.addSpace((await first.control.halyx()).vid, "试产");
+  const board = await openBoard(first);
+  await write(board.locator(".board_footer .ProseMirror"), "half a thought");
+  await write(await openReply(board), "half a reply");
+  await write(await openAnnouncement(first), "half an announcement");
+
+  const second = await killAndStart(context, first);
+  await expectText(await openAnnouncement(second), "half an announcement");
   const again = await openBoard(second);
-  await expect.poll(() => again.locator(".ProseMirror").textContent()).toBe("half a thought");
+  await expectText(again.locator(".board_footer .ProseMirror"), "half a thought");
+  await expectText(await openReply(again), "half a reply");
+});
+
+test("so do a new task, and the notes and the discussion of another one", async (context) => {
+  const first = await startForTest(context, { profile: await newProfile() });
+  const { control, mainWindow, browser } = first;
+  const { vid } = await control.halyx();
+  const [{ id: boardId } = { id: "" }] = await control.boardsOf(vid);
+  await control.writeTask(vid, boardId, "", { title: "封样" });
+  const task = (page: Page): Locator => page.locator(".bb_task_open", { hasText: "封样" });
+  const board = await openBoard(first);
+  await (await openTasks(board)).waitFor();
+  const listId = /\/tasklist\/[^/]+\/([^/?]+)/.exec(board.url())?.[1];
+  await mainWindow.evaluate(
+    (id) => (globalThis as any).desktop.getGlobal("mainProcessModule").ChalkraWindowController.openTasklistWindow(id),
+    `${boardId}_${listId}`,
+  );
+  await write((await pageNamed(browser, "tasklist.html")).getByPlaceholder("新建任务"), "half a task");
+  await task(board).click();
+  await board.getByText("添加备注").click();
+  await write(notesIn(board), "half a note");
+  await write(await openDiscussion(board), "half a word");
+
+  const again = await openBoard(await killAndStart(context, first));
+  await expectText(await openTasks(again), "half a task");
+  await task(again).click();
+  await expectText(notesIn(again), "half a note");
+  await expectText(await openDiscussion(again), "half a word");
 });
