@@ -87,8 +87,8 @@ export class TestDisplay {
     for (const at of [x, x - 1]) this.send(events.motion, 0, 0, 0, at, y);
   }
 
-  /** As long as a user takes, and no longer. */
-  async carry(from: Point, to: Point): Promise<void> {
+  /** As long as a user takes, and no longer; with `check` until they see that they can let go. */
+  async carry(from: Point, to: Point, check?: () => Promise<void>): Promise<void> {
     this.send(events.motion, 0, 0, 0, ...from);
     await sleep(50);
     this.send(events.buttonPress, 1, 0, 0, 0, 0);
@@ -97,6 +97,12 @@ export class TestDisplay {
       this.send(events.motion, 0, 0, 0, from[0] + ((to[0] - from[0]) * part) / 20, from[1] + ((to[1] - from[1]) * part) / 20);
     }
     await sleep(200);
+    if (check)
+      await eventually(async () => {
+        this.nudge(to);
+        await sleep(50);
+        await check();
+      });
     this.send(events.buttonRelease, 1, 0, 0, 0, 0);
   }
 
