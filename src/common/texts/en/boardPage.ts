@@ -4,6 +4,7 @@ export const boardPage: Record<keyof typeof sameKeys, string> = {
   "{x}和{n}位团队外成员": "{x} and {n} person from outside the team | {x} and {n} people from outside the team",
   该dez已被删除: "This dez was deleted",
   该dez已归档: "This dez is archived",
+  你已不是该dez的成员: "You are not a member of this dez any more",
   无法加入公开范围外的全员dez: "This dez is for everyone in a part of the company that you don't belong to",
   选择一个dez开始浏览: "Choose a dez to read",
   加入后可以发帖和回复: "Join to post and reply",

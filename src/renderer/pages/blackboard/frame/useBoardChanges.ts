@@ -27,7 +27,10 @@ export function useBoardChanges(): void {
     if (isGone || !info.follow_vids?.vids.includes(state.WHOAMI)) {
       actions.removeBlackboardFromList({ id, delOrArchived: isGone });
       if (info.has_deleted) store.commit("clearBlackboardInfo", id);
-      if (isOnView()) await router.push(boardRoute());
+      if (!isOnView()) return;
+      await router.push(boardRoute());
+      const message = info.has_deleted ? "该dez已被删除" : info.is_archived ? "该dez已归档" : "你已不是该dez的成员";
+      messages.toast({ type: "none", message });
       return;
     }
     if (state.blackboardList.some((entry) => entry.info.blackboard_id === id)) store.commit("updateBlackboardInfo", { info });
