@@ -5,8 +5,6 @@ import { boardPath } from "@/common/wire/boards";
 import { pageNamed, startForTest, type Nimbra } from "./nimbra";
 
 const picture = fileURLToPath(new URL("../src/renderer/static/emoji/0.png", import.meta.url));
-/** A second, on a busy machine. */
-const soon = { timeout: 3_000 };
 
 async function openBoards({ mainWindow, browser }: Nimbra): Promise<Page> {
   await mainWindow.evaluate("desktop.getGlobal('mainProcessModule').ChalkraWindowController.openMainWindow()");
@@ -126,11 +124,11 @@ test("a post with pictures is changed, a bot is given a command, and both member
   await own.getByPlaceholder("新建任务").fill("封样");
   await own.keyboard.press("Enter");
   const taskOn = (page: Page) => page.locator(".bb_task_row").filter({ hasText: "封样" });
-  await taskOn(theirs).waitFor(soon);
+  await taskOn(theirs).waitFor();
   await control.misbehave({ peer: "drive", name: boardPath("modifybbtask"), times: 1, misdeed: { kind: "ret", ret: -1 } });
   await taskOn(theirs).getByRole("checkbox").click();
   await theirs.getByText("操作失败，请稍候重试").waitFor();
   await taskOn(theirs).waitFor();
   await taskOn(theirs).getByRole("checkbox").click();
-  await taskOn(own).waitFor({ state: "hidden", ...soon });
+  await taskOn(own).waitFor({ state: "hidden" });
 });

@@ -45,6 +45,7 @@ test("documents, also one of a template, are dragged to quick access, and into t
   await grab(picker.getByRole("option").filter({ hasText: "资料" }));
   await window.mouse.move(500, 10, { steps: 20 });
   await over(pins.first());
+  await expect.poll(pinned).toEqual(["资料", "周报"]); // the others have made room
   await window.mouse.up();
   await expect.poll(pinned).toEqual(["资料", "周报"]);
   await picker.getByRole("button", { name: "取消" }).click();
