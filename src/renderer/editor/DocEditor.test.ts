@@ -2,6 +2,7 @@ import { flushPromises } from "@vue/test-utils";
 import { expect, test } from "vitest";
 import { h } from "vue";
 import DocEditor from "@/renderer/editor/DocEditor.vue";
+import type { WrittenDocument } from "@/renderer/editor/WrittenDocument";
 import { openTestPage } from "@/renderer/testPage.fixture";
 
 const file = { fileName: "a.pdf", fileType: "Nimbra", fileExt: "pdf", fileId: "a_f1", spaceId: "a", folderId: "a_d1" };
@@ -61,4 +62,17 @@ test("what stands in a text opens where it belongs, and no command of a colleagu
 
 test("while somebody writes, a click only sets the caret", async () => {
   expect(await follow(true)).toEqual({ followed: [], inBrowser: [] });
+});
+
+test("files that are brought along stand at the end of the text, which can be saved with them", async () => {
+  const changes: WrittenDocument[] = [];
+  const doc = { type: "doc", content: [{ type: "paragraph", content: [{ type: "text", text: "旧" }] }] };
+  const record = { numToAttrib: [["document", JSON.stringify(doc)]] as const };
+  const attached = [file, { ...file, fileName: "b.pdf" }] as never;
+  const onChange = (written: WrittenDocument): void => void changes.push(written);
+  const { root } = await openTestPage(() => h(DocEditor, { record, attached, isEditable: true, onChange }), {});
+  await expect
+    .poll(() => [...root.querySelectorAll(".ProseMirror > p")].map((line) => line.textContent))
+    .toEqual(["旧", "a.pdfb.pdf"]);
+  expect(changes.at(-1)?.isChanged).toBe(true);
 });

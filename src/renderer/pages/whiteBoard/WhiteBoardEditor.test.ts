@@ -131,3 +131,20 @@ test("who asks for another space while one is being published gets that one, in 
   await vi.waitFor(() => expect(editor.props["space-id"]).toBe("b"));
   expect(isClosed()).toBe(false);
 });
+
+test("files that the opener brings along go to the text in their order", async () => {
+  const { store } = await openWindow();
+  const fileInfo = [
+    { id: "a_f2", name: "b.c.pdf", topId: "a", type: 2 },
+    { id: "a_d1", name: "表", topId: "a", type: 21 },
+  ];
+  store.commit("updateDataTransportToAnnounce", { ...contextOf("b"), addFile: true, fileInfo } as never);
+  await vi.waitFor(() =>
+    expect(editor.props["attached"]).toMatchObject([
+      { fileName: "b.c.pdf", fileType: "Nimbra", fileExt: "pdf", fileId: "a_f2", spaceId: "a" },
+      { fileName: "表", fileType: "Lettrio", fileExt: "xls" },
+    ]),
+  );
+  store.commit("updateDataTransportToAnnounce", contextOf("c") as never);
+  await vi.waitFor(() => expect(editor.props).toMatchObject({ "space-id": "c", attached: [] }));
+});
