@@ -114,7 +114,7 @@ test("a list that can't be read is not an empty one", async () => {
     const { root, press, titles } = await open([{ title: "封样" }], (server) => server.refuseNext());
     expect(root.textContent).toContain("内容加载失败");
     expect(root.textContent).not.toContain("暂无任务");
-    await press("重试");
+    await press("重新加载");
     expect(titles()).toEqual(["封样"]);
   } finally {
     vi.useRealTimers();
