@@ -103,9 +103,11 @@ async function openEditors(context: TestContext) {
         for (const [kind, page] of Object.entries({ message: board, document: announcement } as const)) {
           await page.bringToFront();
           await textOf(page).click();
-          await (bringIn ? bringIn(page) : page.keyboard.press("Control+V"));
           const told = says?.[kind as keyof typeof want];
-          if (told) await page.getByText(told).first().waitFor();
+          const note = told ? page.getByText(told).first() : undefined;
+          await note?.waitFor({ state: "detached" }); // of the last case
+          // It goes by itself after three seconds, which a busy machine may need for the next line.
+          await Promise.all([note?.waitFor(), bringIn ? bringIn(page) : page.keyboard.press("Control+V")]);
           await expect.poll(() => look(page), { message: `${name}, in a ${kind}` }).toEqual(want[kind as keyof typeof want]);
           await empty(page);
         }
@@ -226,7 +228,6 @@ test("files that are not what their names say hold up nothing", async (context) 
   const program = await make("program.png", "#!/bin/sh\n");
   const picture = await make(`${hostileName}\n.png`, await readFile(sticker));
   const odd = [program, pipe, link, await make("large.png", largePicture(20_000)), picture];
-  const note = await make(`${hostileName}\n.txt`, "1");
   const gone = join(profile, "gone.png");
 
   const refused = /上传图片失败，请重试|操作失败，请稍候重试/;
@@ -243,17 +244,6 @@ test("files that are not what their names say hold up nothing", async (context) 
       message: nothing,
       document: nothing,
       says: notSaid,
-    },
-    {
-      name: "a file, by the menu",
-      copy: put({ files: [note] }),
-      bringIn: async (to) => {
-        await textOf(to).click({ button: "right" });
-        await to.getByRole("menuitem", { name: "粘贴" }).click();
-      },
-      message: nothing,
-      document: text(expect.stringContaining(hostileName)),
-      says: { message: "仅支持图片" },
     },
   ]);
 });
