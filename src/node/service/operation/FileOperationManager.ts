@@ -258,7 +258,7 @@ export class FileOperationManager implements ServiceOf<"FileOperationManager"> {
 
   async retry(id: number): Promise<void> {
     const task = this.tasks.get(id);
-    if (task instanceof TransferTask && task.status === OPERATION_STATUS.FAIL) await task.retry();
+    if (task instanceof TransferTask && task.mayRetry) await task.retry();
   }
 
   async remove(id: number): Promise<void> {

@@ -54,6 +54,11 @@ export abstract class TransferTask extends FileOperationTask {
     return (size === 1 ? this.singleMissionPercent : this.completeFileItemIds.size / size).toFixed(2);
   }
 
+  /** Also while others have just gone on by themselves: the card still offers it then. */
+  get mayRetry(): boolean {
+    return !this.isPreparing && this.failures.length > 0;
+  }
+
   /** Only what has failed. */
   abstract retry(): Promise<void>;
   protected abstract mayHelp(): boolean;

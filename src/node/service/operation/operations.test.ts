@@ -146,6 +146,22 @@ test("what could not go up is a failure, and a retry brings that alone", async (
   expect(await pathsOnServer()).toEqual(all.sort());
 });
 
+test("a retry brings what has failed also while another file is still on its way", async () => {
+  const { control, FileOperationManager } = member;
+  const path = localFolder("在", ["1.txt"]);
+  const missing = join(path, "missing.txt");
+  await control.misbehave({ peer: "storage", name: "cargon_handler", nth: 1, times: 1, misdeed: { kind: "silence" } });
+  await upload([missing, join(path, "1.txt")]);
+  await vi.waitFor(() => expect(lastRecord()?.fileTitle).toBe("1.txt"));
+  const { id } = lastRecord()!;
+  writeFileSync(missing, "here");
+  await vi.waitFor(async () => {
+    await FileOperationManager.retry(id);
+    expect(await pathsOnServer()).toEqual(["missing.txt"]);
+  });
+  await FileOperationManager.cancel(id);
+});
+
 test.each(["files", "a folder"])(
   "who may not upload there learns it of %s, and so does the record of transfers",
   async (what) => {
