@@ -78,6 +78,8 @@ export class SyncWorld {
   private outside = 0;
   /** Which of them has taken something out of the folder: it is no longer kept there. */
   private readonly removers = new Set<Who>();
+  /** By their paths: what the server still has of it. */
+  private readonly removed = new Map<string, Uint8Array>();
   /** By their identities: files that members have moved, and those that have taken the place of others. */
   private readonly moved = new Set<string>();
   private readonly replacing = new Set<string>();
@@ -186,6 +188,7 @@ export class SyncWorld {
     this.roundCount++;
     this.contents = new Contents(`round ${this.roundCount}`);
     this.removers.clear();
+    this.removed.clear();
     this.moved.clear();
     this.replacing.clear();
     this.past.clear();
@@ -307,6 +310,7 @@ export class SyncWorld {
       return;
     }
     const path = this.pathOf(client, step.at);
+    if (step.do !== "remove") this.giveUpRemoved("to" in step ? this.pathOf(client, step.to) : path);
     if (step.do === "save") await this.save(client, path, step.how);
     else if (step.do === "unpack") this.unpacking.push(this.unpack(client, path));
     else if (step.do === "writeOn") this.writeOn(client, path);
@@ -316,8 +320,11 @@ export class SyncWorld {
       renameSync(path, gone); // in one moment, so that it is known what went
       this.removers.add(client.who);
       const served = new Set((await this.readServed()).values()); // what is there stays: nothing that a member does in the folder deletes it
-      for (const file of filesBelow(gone))
-        if (!served.has(digestOf(readFileSync(file)))) this.contents.giveUp(readFileSync(file));
+      for (const file of filesBelow(gone)) {
+        const bytes = readFileSync(file);
+        if (served.has(digestOf(bytes))) this.removed.set(join(path, relative(gone, file)), bytes);
+        else this.contents.giveUp(bytes);
+      }
     } else if (step.do === "copy") {
       const bytes = readFileSync(path);
       writeFileSync(this.pathOf(client, step.to), bytes, { flag: "wx" });
@@ -431,6 +438,12 @@ export class SyncWorld {
       task = client.process.ask("moveInWindow", found.id, spaceId, folder.id, basename(target));
     }
     await task?.catch(() => {}); // the page says so
+  }
+
+  /** Some programs delete a file and write it anew: what comes to its place is its next version. */
+  private giveUpRemoved(path: string): void {
+    const bytes = this.removed.get(path);
+    if (bytes) this.contents.giveUp(bytes);
   }
 
   private giveUpTrashed({ profile }: Client, place: string): void {
