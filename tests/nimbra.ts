@@ -208,8 +208,8 @@ export const keptTexts = (page: Page): Promise<string> =>
 /** Starts the program for one test: its log and a picture are kept when the test fails, and nothing of it stays behind. */
 export async function startForTest(context: TestContext, options: NimbraOptions = {}): Promise<Nimbra> {
   const nimbra = await startNimbra(options);
-  context.onTestFailed(() => keepTraces(nimbra, context.task.name));
   context.onTestFinished(async () => {
+    if (context.task.result?.state === "fail") await keepTraces(nimbra, context.task.name); // later nothing is left
     if (nimbra.shell.exitCode === null && nimbra.shell.signalCode === null) await nimbra.quit();
     for (const pid of await leftProcesses(nimbra.profile, 5_000)) process.kill(pid, "SIGKILL");
     if (!options.profile) await rm(nimbra.profile, { recursive: true, force: true });

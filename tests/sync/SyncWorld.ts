@@ -258,8 +258,10 @@ export class SyncWorld {
 
   /** Nobody can notice such a save while no client runs. The member saves once more. */
   private touchKept(client: Client): void {
-    for (const path of filesBelow(join(client.profile, "drive")))
-      if (client.timeKept.has(identityOf(statSync(path)))) utimesSync(path, new Date(), new Date());
+    for (const path of filesBelow(join(client.profile, "drive"))) {
+      const found = statSync(path, { throwIfNoEntry: false }); // the client may just have tried out what the disk can do
+      if (found && client.timeKept.has(identityOf(found))) utimesSync(path, new Date(), new Date());
+    }
     client.timeKept.clear();
   }
 
