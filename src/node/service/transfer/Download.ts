@@ -85,9 +85,11 @@ export class Download extends Transfer {
   }
 
   /** Whether the file of a failed download is in its place all the same: then there is nothing to fetch. */
-  noteCopy({ versionState, baseStoreId, store_id }: FileItem): boolean {
-    const isHere = this.isDownloadFail() && versionState === VersionState.Synced_UpToDate && baseStoreId === store_id;
-    if (isHere) this.change({ transformSubState: this.steps.done });
-    return isHere;
+  hasCopy({ versionState, baseStoreId, store_id }: FileItem): boolean {
+    return this.isDownloadFail() && versionState === VersionState.Synced_UpToDate && baseStoreId === store_id;
+  }
+
+  noteCopy(): void {
+    this.change({ transformSubState: this.steps.done });
   }
 }

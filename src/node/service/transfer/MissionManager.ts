@@ -322,17 +322,18 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
     await Promise.all(arriving.flatMap(({ unStoppablePromise }) => unStoppablePromise ?? []));
   }
 
-  /** On a full disk the rows of some have not heard that they ended, and nobody would begin these again. Fails while it is full. */
+  /** On a full disk the rows of some have not heard that they ended, and nobody would begin these again. Fails while the disk does. */
   async storeEnded(): Promise<void> {
     await this.parts.rows.settle();
     const ended = [...this.missionItems.values()].filter((mission) => mission.hasEndedEarly());
     // The drive folder in which the copies of some lie may just have come back.
-    const here: MissionItem[] = [];
+    const here: Download[] = [];
     for (const row of await this.files.getFileItemById(ended.map(({ fileItemId }) => fileItemId))) {
       const mission = this.missionItems.get(row.local_id!);
-      if (mission?.isDownload() && mission.noteCopy(row)) here.push(mission);
+      if (mission?.isDownload() && mission.hasCopy(row)) here.push(mission);
     }
-    await this.removeParts(here);
+    await this.parts.tempFiles.remove(here);
+    for (const mission of here) mission.noteCopy();
     const untold = (await this.files.getTransfersUnderWay()).filter((row) => !isAtWork(this.stateOf(row)));
     const missions = this.find(untold.map(({ local_id = 0 }) => local_id));
     await this.parts.rows.saveNow([...here, ...missions.filter((mission) => mission.hasEndedEarly())]);
@@ -380,9 +381,15 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
       const mission = readMission(row);
       this.missionItems.set(mission.fileItemId, mission);
       if (mission.isUploadingMission()) lost.push(mission);
-      if (mission.isDownload() && mission.noteCopy(row)) rows.save([mission]); // the program ended before the row said so
+      if (!mission.isDownload() || !mission.hasCopy(row)) continue;
+      mission.noteCopy(); // the program ended before the row said so
+      rows.save([mission]);
     }
-    await tempFiles.removeUnlessWanted((id) => this.missionItems.get(id));
+    try {
+      await tempFiles.removeUnlessWanted((id) => this.missionItems.get(id));
+    } catch (error) {
+      this.log.warn("parts of downloads are left", error);
+    }
     if (lost.length > 0) void this.startLost(lost);
   }
 

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { mkdtemp, readdir, writeFile } from "node:fs/promises";
+import { mkdtemp, readdir, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
@@ -17,4 +17,13 @@ test("what an earlier run has left goes; what others use or have just begun stay
   expect(await readdir(folder)).toContain(gone[0]);
   await new TempFiles(() => folder, "77", Date.now() + 1000).removeUnlessWanted(() => undefined);
   expect((await readdir(folder)).toSorted()).toEqual(kept.toSorted());
+});
+
+test("a folder that can't be read is not taken for an empty one", async () => {
+  const folder = join(await mkdtemp(join(tmpdir(), "nb-parts-")), "loop");
+  const files = new TempFiles(() => folder, "77");
+  const missions = [{ fileItemId: 1, storeId: "a" }];
+  await files.remove(missions);
+  await symlink(folder, folder);
+  await expect(files.remove(missions)).rejects.toThrow("ELOOP");
 });

@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import { lstat, readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
+import { orNothing } from "@/common/node/orNothing";
 import type { MissionItem } from "@/node/service/transfer/MissionItem";
 
 /** As `FileUtils.copyToTemp` names them. */
@@ -41,7 +42,7 @@ export class TempFiles {
   /** Another profile may use the folder: what it copies now is younger than this process. */
   private async removeLostCopies(): Promise<void> {
     const folder = this.folder();
-    for (const name of await readdir(folder).catch((): string[] => [])) {
+    for (const name of (await readdir(folder).catch(orNothing)) ?? []) {
       if (!copyName.test(name)) continue;
       const found = await lstat(join(folder, name)).catch(() => undefined);
       if (found?.isFile() && found.ctimeMs < this.startedAtMs) await rm(join(folder, name), { force: true });
@@ -50,7 +51,7 @@ export class TempFiles {
 
   private async removeWhere(isGone: (fileItemId: number, start: string) => boolean): Promise<void> {
     const folder = this.folder();
-    for (const name of await readdir(folder).catch((): string[] => [])) {
+    for (const name of (await readdir(folder).catch(orNothing)) ?? []) {
       const [start, corpId, id] = /^(\d+)-(\d+)-[\da-f]{32}/.exec(name) ?? [];
       if (start === undefined || corpId !== this.corpId || !isGone(Number(id), join(folder, start))) continue;
       await rm(join(folder, name), { force: true });
