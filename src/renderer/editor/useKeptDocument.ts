@@ -29,10 +29,13 @@ export function useKeptDocument(keptAs: () => string | undefined) {
     timer = undefined;
     write();
   }
-  window.addEventListener("pagehide", writeNow);
+  const listeners = new AbortController();
+  // What a page writes while it ends is sometimes lost, and the next click may be the one that closes the window.
+  for (const moment of ["pointerdown", "blur", "pagehide"])
+    window.addEventListener(moment, writeNow, { capture: true, signal: listeners.signal });
   onScopeDispose(() => {
     writeNow();
-    window.removeEventListener("pagehide", writeNow);
+    listeners.abort();
   });
 
   return {
