@@ -75,9 +75,12 @@ const mishaps: ReadonlyArray<{
   },
 ];
 
-/** A folder that the member keeps on this machine, in a space of its own. */
-async function keepFolder(name: string, first?: string) {
+let spaceCount = 0;
+
+/** A folder that the member keeps on this machine, in a space of its own, also when a test is tried again. */
+async function keepFolder(purpose: string, first?: string) {
   const { control, colleague } = member;
+  const name = `${purpose} ${++spaceCount}`;
   const spaceId = await control.addSpace(colleague, name);
   const folderId = await control.addFile(colleague, spaceId, "docs", { kind: 1 });
   const put = (text: string) => control.putFile(colleague, spaceId, "plan.txt", Buffer.from(text), { folderId });
