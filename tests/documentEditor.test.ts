@@ -127,6 +127,7 @@ test("keys alone choose a table's size, and what is typed after making a link st
   await page.getByRole("menuitem", { name: "插入表格" }).click();
   await page.getByRole("button", { name: "3 × 3" }).waitFor();
   await press("ArrowLeft", "ArrowUp", "Enter");
+  await page.locator(".ProseMirror-focused td").first().waitFor(); // the caret comes with the next frame
   await type("a");
   await press("Tab");
   await type("b");
