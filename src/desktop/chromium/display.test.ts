@@ -32,6 +32,17 @@ async function open(options: WindowOptions): Promise<AppWindow> {
   return window;
 }
 
+/** On a slow machine the window that the browser keeps ready for later is seen for a moment. */
+async function windowsAtRest(): Promise<readonly number[]> {
+  let before: readonly number[] = [];
+  await eventually(async () => {
+    before = await display.windows();
+    await sleep(1_000); // longer than the browser takes to open something
+    expect(await display.windows()).toEqual(before);
+  });
+  return before;
+}
+
 test("a window without a frame is shown, hidden, minimised and maximised, and hears of it once", async () => {
   const bounds = { x: 100, y: 80, width: 600, height: 400 };
   const window = await open(bounds);
@@ -109,11 +120,10 @@ test("the browser's shortcuts and menus do nothing, and closing by key can be re
   const window = await open({ x: 100, y: 100, width: 600, height: 400 });
   const [control, shift, n, t, w, f12, f5, escape] = [37, 50, 57, 28, 25, 96, 71, 9];
   await window.page.run("window.isSame = true");
-  const before = await display.windows();
+  const before = await windowsAtRest();
   for (const keys of [[control, n], [control, t], [control, w], [f12], [f5], [shift, escape]]) await display.press(...keys);
   await display.click([400, 400], 3);
-  await sleep(500); // as long as the browser would take to open something
-  expect(await display.windows()).toEqual(before);
+  expect(await windowsAtRest()).toEqual(before);
   expect(await window.page.run("window.isSame")).toBe(true);
 
   const refuse = window.on("close", (event) => {
