@@ -101,9 +101,7 @@ const afterSeparator = String.fromCharCode(FileItem.RelativeIdSep.charCodeAt(0) 
 
 export const inSubtree = "relativeIds>=? and relativeIds<?";
 /** What was to go there has no rows yet, and its upload has ended. */
-const lacksPaths = `file_id in (
-  select path.value->>'fatherId' from BegunUpload, json_each(unsent) as path where isRunning=0
-) and +relativeIds>=? and +relativeIds<?`;
+const lacksPaths = `file_id in (select path.value->>'fatherId' from BegunUpload, json_each(unsent) as path where isRunning=0)`;
 const isFileBelow = `${inSubtree} and ${isLive} and ${isFileRow}`;
 
 /**
@@ -607,7 +605,7 @@ export class FileItemQueries extends TableController<FileItem> {
     ].map((condition) => `${inSubtree} and ${condition}`);
     const params = [...range, ...range, ...range, ...range, ...range];
     const [isOutOfStepBelow, isInTransferBelow, isUnlistedBelow, ...isUnsentThere] = await this.findWhether(
-      [...isBelow, lacksPaths],
+      [...isBelow, `${lacksPaths} and +relativeIds>=? and +relativeIds<?`],
       params,
     );
     return { isOutOfStepBelow, isInTransferBelow, isUnlistedBelow, isUnsentBelow: isUnsentThere.includes(true) } as Subtree;
@@ -618,7 +616,8 @@ export class FileItemQueries extends TableController<FileItem> {
     const below = "relativeIds>=folder.relativeIds and relativeIds<folder.relativeIds || ?";
     const isOutOfStepBelow = `exists(select 1 from File where ${below} and ${isOutOfStep})`;
     const isUnlistedBelow = `exists(select 1 from File where ${below} and ${isNeverListed} and isSaveAs=0)`;
-    const isUnsentBelow = `exists(select 1 from File where ${below} and ${isLive} and ${isUnsent})`;
+    const isUnsentBelow = `(exists(select 1 from File where ${below} and ${isLive} and ${isUnsent})
+      or exists(select 1 from File where ${lacksPaths} and +relativeIds>=folder.relativeIds and +relativeIds<folder.relativeIds || ?))`;
     // An empty folder has no state of its own: it keeps the mark that the member knows.
     const hasFiles = `exists(select 1 from File where ${below} and file_type<>${kEntryDir} and ${isShown})`;
     const sql = `select folder.file_id as father_id, folder.space_id, folder.corpId
@@ -627,7 +626,7 @@ export class FileItemQueries extends TableController<FileItem> {
       and (folder.transformSubState<>${Idle} or (folder.transmitErrorCode<>0)<>${isUnsentBelow}
         or (folder.versionState=${VersionState.Synced_UpToDate}) = (${isOutOfStepBelow} or (Room.pageRequest=1 and ${isUnlistedBelow}))
           and (folder.versionState=${VersionState.Synced_UpToDate} or ${hasFiles}))`;
-    const params = [...(spaceId === undefined ? [] : [spaceId]), ...Array<string>(4).fill(afterSeparator)];
+    const params = [...(spaceId === undefined ? [] : [spaceId]), ...Array<string>(5).fill(afterSeparator)];
     return (await (await this.getSqliteHelper()).query(sql, params)) as Array<
       StoredRow & Pick<FileItem, "father_id" | "space_id" | "corpId">
     >;

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { TransformSubState, VersionAction, VersionState } from "@/common/constants/fileItem";
+import { BegunUpload } from "./BegunUpload";
 import { CorpItem } from "./CorpItem";
 import type { FileItem } from "./FileItem";
 import { TransferColumns } from "./TransferColumns";
@@ -96,6 +97,17 @@ test("marks that a killed process has left wrong are found and worked out", asyn
   expect(await marks()).toEqual(right);
   expect(await tables.corps.getCorpByCorpId("c")).toMatchObject({ versionState: Not_Synced_Download });
   expect(tables.told).toHaveLength(1);
+});
+
+test("a folder that came after the upload into it had failed is marked by what it lacks", async () => {
+  const unsent = JSON.stringify([{ filePath: "/x", roomId: "s", fatherId: "b" }]);
+  await tables.begunUploads.save(Object.assign(new BegunUpload(), { unsent, isRunning: false }));
+  await tables.files.save([fileItem("a/"), fileItem("a/b/"), fileItem("c/")], "test", false);
+  await tables.files.rollUpSpace("s");
+  await vi.waitFor(async () => {
+    const folders = await tables.files.listFileItemBySpaceId("s");
+    expect(folders.filter((folder) => folder.transmitErrorCode !== 0).map(({ file_id }) => file_id)).toEqual(["a", "b"]);
+  });
 });
 
 test("an upload that has failed is still called one after all marks were worked out", async () => {
