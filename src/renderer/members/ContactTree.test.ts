@@ -57,7 +57,7 @@ test("without anything stored the tree says what is the matter, and comes once t
   const { answers } = directory;
   answers["LoginManager.checkContactTicket"] = () => false;
   const { root, store, shown } = await open({ fromDialog: true }, directory);
-  expect(root.textContent).toContain("通讯录数据加载失败");
+  expect(root.textContent).toContain("组织架构数据加载失败");
   answers["LoginManager.checkContactTicket"] = () => true;
   answers["PartyManager.getCliVersion"] = () => "";
   root.querySelector("button")?.click();
@@ -158,6 +158,12 @@ test("the address book opens on the company, and a card follows what the server 
   await click("Ann");
   expect(told.slice(7)).toEqual(["card", "Ann", "card", "Sales"]);
   expect(shown()).toEqual(["Acme", "Sales", "Bobby", "Tests"]);
+});
+
+test("the address book opens on the company, also where members stand beside it", async () => {
+  const directory = createDirectory();
+  directory.places[0] = ["8"];
+  expect((await open({}, directory)).told).toEqual(["card", "Acme"]);
 });
 
 test("after a sync the entry on view is what colleagues have made of it", async () => {
