@@ -81,7 +81,7 @@ const signRule = ([name, { icon, colour, turn }]: readonly [string, (typeof sign
 const badgeRule = ([name, badge]: readonly [string, (typeof badges)[string]]): string =>
   `.nb_file[class*="nb_file_${name}"]{width:16px;height:16px;background:var(${badge.colour});mask:${address("0 0 16 16", draw(badge, "#000"))} center/contain no-repeat}`;
 
-const sizes = Array.from({ length: 43 }, (_, at) => 12 + 2 * at);
+const sizes = [...Array.from({ length: 43 }, (_, at) => 12 + 2 * at), 120];
 const families = [".nb_file", ".nb_preload", ".nb_lettrio", ".nb_other", ".nb_common"];
 /** Family by family: browsers find such rules by their class, and try one that begins with a choice on every element. */
 const sizeRule = (size: number): string =>

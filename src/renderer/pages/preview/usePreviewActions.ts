@@ -78,8 +78,8 @@ export function usePreviewActions({ file, files, show, readAgain, report, toggle
       report("file_operate_preview_share_link_get");
       void actions.copyLinkMixinOperation(one, "normalFile", true, "Preview");
     }),
-    fileHistory: () => toggle("fileHistory"),
-    fileInfo: () => toggle("fileInfo"),
+    fileHistory: onFile(() => toggle("fileHistory")),
+    fileInfo: onFile(() => toggle("fileInfo")),
   } satisfies Record<keyof typeof PreviewHeaderAction, () => void>;
 
   return {
