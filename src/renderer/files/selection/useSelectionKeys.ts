@@ -93,7 +93,7 @@ export function useSelectionKeys({
   }
 
   /** To the first or last file, or one screen on. */
-  async function selectFar({ key, shiftKey: shift }: KeyboardEvent): Promise<void> {
+  async function selectFar({ key, shiftKey: shift }: Pick<KeyboardEvent, "key" | "shiftKey">): Promise<void> {
     const { value: cursor } = selection.cursor;
     if (key === "End") await readAll();
     if (selection.cursor.value !== cursor) return; // the member has gone on meanwhile
