@@ -11,6 +11,7 @@ import { isOnDriveServer } from "@/renderer/links/isOnDriveServer";
 import { openAdminPage } from "@/renderer/links/openAdminPage";
 import { openLinkedWindow } from "@/renderer/links/openLinkedWindow";
 import { parseCustomUrl, type LinkQuery } from "@/renderer/links/parseCustomUrl";
+import { toJson } from "@/renderer/links/toJson";
 import { linkPlaceKey, smallDriveWindow, type SchemaAdpter } from "@/renderer/links/useSchemaAdpter";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
@@ -19,15 +20,6 @@ import { useStore } from "@/renderer/platform/useStore";
 const logger = new Logger("renderer/modules/renderUrlSchemaAdpter");
 
 type Target = (query: LinkQuery, face: AdvertFace) => unknown;
-
-/** JSON where the text is some, else the text. */
-function toJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return text;
-  }
-}
 
 export function createSchemaAdpter(app: App): SchemaAdpter {
   const { platform, store, bus, place } = app.runWithContext(() => ({
@@ -147,7 +139,7 @@ export function createSchemaAdpter(app: App): SchemaAdpter {
 
   return {
     renderUrlSchemaAdpter: { handle },
-    schemaAdpterUtils: { handleLink, handleInnerLink, handleOpenDefaultBrowser },
+    schemaAdpterUtils: { toJson, parseCustomUrl, handleLink, handleInnerLink, handleOpenDefaultBrowser },
   };
 }
 

@@ -1,5 +1,7 @@
 import { getCurrentInstance, type App, type InjectionKey } from "vue";
 import type { AdvertFace } from "@/common/store/modules/advert";
+import { parseCustomUrl } from "@/renderer/links/parseCustomUrl";
+import { toJson } from "@/renderer/links/toJson";
 
 /** Where the links of a page act. The entries of the main window and of the documents' pages provide it. */
 export type LinkPlace = { readonly face: AdvertFace; readonly isMainWindow: boolean };
@@ -15,6 +17,8 @@ export type SchemaAdpter = {
     readonly handle: (url: unknown, app: AdvertFace) => Promise<void>;
   };
   readonly schemaAdpterUtils: {
+    readonly toJson: typeof toJson;
+    readonly parseCustomUrl: typeof parseCustomUrl;
     /** Opens any address the right way. With "lettrio" it is a document, whatever it looks like. */
     readonly handleLink: (url: string, mode?: "" | "lettrio") => Promise<void>;
     /** Opens a web page in a window of ours. */
@@ -30,6 +34,8 @@ export function schemaAdpterOf(app: App): SchemaAdpter {
   return {
     renderUrlSchemaAdpter: { handle: async (...args) => (await load()).renderUrlSchemaAdpter.handle(...args) },
     schemaAdpterUtils: {
+      toJson,
+      parseCustomUrl,
       handleLink: async (...args) => (await load()).schemaAdpterUtils.handleLink(...args),
       handleInnerLink: async (...args) => (await load()).schemaAdpterUtils.handleInnerLink(...args),
       handleOpenDefaultBrowser: async (...args) => (await load()).schemaAdpterUtils.handleOpenDefaultBrowser(...args),
