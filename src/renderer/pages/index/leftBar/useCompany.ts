@@ -8,6 +8,7 @@ import { useAdvertRefresh } from "@/renderer/notices/useAdvertRefresh";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/platform/useStore";
+import { TimerHelper } from "@/renderer/utils/TimerHelper";
 
 const minuteMs = 60_000;
 const dayMs = 24 * 60 * minuteMs;
@@ -113,8 +114,8 @@ export function useCompany() {
   const askAgain = (): void => [checkConfigFlagFromServer, getAdminSetting].forEach(inBackground);
   const timer = setInterval(askAgain, 30 * minuteMs);
   onScopeDispose(() => clearInterval(timer));
-  const daily = setInterval(() => inBackground(getAdConfigFromServer), dayMs);
-  onScopeDispose(() => clearInterval(daily));
+  const daily = TimerHelper.repeat("1 days", () => inBackground(getAdConfigFromServer));
+  onScopeDispose(() => TimerHelper.clear(daily));
   // The notice names what has changed, not all that there is.
   bus.on("leftbar_authFlagChange", askAgain);
   bus.on("leftbar_getCorpSetting", () => inBackground(getCorpSetting));

@@ -3,8 +3,7 @@ import { useAdvertRefresh } from "@/renderer/notices/useAdvertRefresh";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform, useShellEvent } from "@/renderer/platform/platform";
 import { useUpdateOffer } from "@/renderer/update/useUpdateOffer";
-
-const dayMs = 86_400_000;
+import { TimerHelper } from "@/renderer/utils/TimerHelper";
 
 /** What the window tells a member by itself: new versions, notices of the server, and once the offer of a shortcut. */
 export function useLettrioNews() {
@@ -19,8 +18,8 @@ export function useLettrioNews() {
   const refreshAdverts = (): void =>
     void getAdConfigFromServer().catch((error: unknown) => logger.warn("getAdConfigFromServer -> error", error));
   refreshAdverts();
-  const timer = setInterval(refreshAdverts, dayMs);
-  onScopeDispose(() => clearInterval(timer));
+  const timer = TimerHelper.repeat("1 days", refreshAdverts);
+  onScopeDispose(() => TimerHelper.clear(timer));
 
   useShellEvent(EventsCenter.lettrioWindowShow, () => {
     Logic.lettrioShortcutDialogShouldShow()
