@@ -4,7 +4,7 @@ export const documents: Record<keyof typeof sameKeys, string> = {
   导入中: "Importing",
   收集表: "Form",
   文档离线缓存: "Keep documents for use offline",
-  该文档已被删除: "The document has been deleted",
+  该文档已被删除: "File deleted",
   添加桌面快捷方式快速访问Lettrio: "Create shortcut to access Lettrio quickly",
   使用收集表快速收集信息: "Collect information quickly with forms",
   "限制复制、打印和导出": "Copy, Print and Export Restricted",

@@ -2,7 +2,7 @@ import type { transfers as sameKeys } from "@/common/texts/zh-TW/transfers";
 
 export const transfers: Record<keyof typeof sameKeys, string> = {
   "确认停止下载？已下载的文件将不会被删除。": "Stop downloading? Downloaded files will not be deleted.",
-  打开文档失败: "Failed to open the document",
+  打开文档失败: "Failed to open file",
   上传失败: "Upload failed",
   "有文件不在本机磁盘上，无法上传，请先保存到本机":
     "Some of the files are not on this computer's disk and can't be uploaded. Save them here first.",
