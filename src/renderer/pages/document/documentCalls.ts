@@ -44,7 +44,7 @@ const calls: Readonly<Record<string, Call>> = {
   "mainProcessModule.LettrioWindowController.reportLettrioInitTime": ({ getGlobal, shown }) =>
     getGlobal("mainProcessModule").LettrioWindowController.reportLettrioInitTime(shown().id),
   "LettrioLevelDB.handle": ({ invoke, current }, [request]) => handleStored(invoke, current().id, request),
-  "StatusManager.getOnLine": ({ invoke }) => invoke("StatusManager.getOnLine"),
+  "StatusManager.getOnLine": ({ invoke }) => withFailure(invoke("StatusManager.getOnLine")),
   localLog: ({ log }, parts) => log(JSON.stringify(parts).slice(0, mostLoggedSigns)),
 
   permission: ({ getPermission }) => getPermission(),
@@ -124,9 +124,14 @@ const mostStoredSigns = 20 * 1024 ** 2;
 
 async function handleStored(invoke: DocumentHost["invoke"], docId: string, request: unknown): Promise<unknown> {
   if (!mayTouchStore(docId, request)) return refuse("not a key of this document");
+  if ((JSON.stringify(request) ?? "").length > mostStoredSigns) return refuse("too much at once");
+  return withFailure(invoke("LettrioLevelDB.handle", request as Parameters<ServiceOf<"LettrioLevelDB">["handle"]>[0]));
+}
+
+/** Documents look for a failure of the local service in its answer. */
+async function withFailure(answer: Promise<unknown>): Promise<unknown> {
   try {
-    if ((JSON.stringify(request) ?? "").length > mostStoredSigns) throw new Error("too much at once");
-    return await invoke("LettrioLevelDB.handle", request as Parameters<ServiceOf<"LettrioLevelDB">["handle"]>[0]);
+    return await answer;
   } catch (error) {
     const { message, code = refused } = error as { readonly message: string; readonly code?: unknown };
     return { err_msg: message, err_code: code };
