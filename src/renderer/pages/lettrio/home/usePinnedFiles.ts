@@ -133,6 +133,7 @@ export function usePinnedFiles(): PinnedFiles {
     async setFileToTop(file) {
       if (!isPinnable(file)) return refuse("置顶文件类型不符");
       if (isPinned(file)) return tip("文档/文件夹已添加");
+      report("doc_pin_changeorder", file);
       await updateFileTopList([...files.value, file], { isAddNew: true });
     },
     deleteTopFile: (file) => change((all) => withoutPin(all, file)),

@@ -60,7 +60,10 @@ export function useDocumentOperations(
     }
     void Api.oss({ itemname: "lettrio_ops_delete", CropID: Logic.getCorpInfo().corpid }, { biz: "lettrio" });
     void Api.moniter({ sublogid: 9 }, { biz: "nimbra_IDKey" });
-    for (const file of files) if (pinned.isPinned(file)) await pinned.deleteTopFile(file);
+    for (const file of files.filter(pinned.isPinned)) {
+      reportOfPins("doc_pin_listmenu_remove", file);
+      await pinned.deleteTopFile(file);
+    }
   }
 
   return {
