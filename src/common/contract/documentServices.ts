@@ -172,6 +172,9 @@ export const DocManager = {
   >(change),
   /** For reading without a network. Completes before anything is fetched. */
   preloadFetchDocsContent: new Call<(documents: readonly PreloadedDocument[]) => Promise<void>>(lasting),
+  /** The same for one of them, at once. */
+  preloadFetchAndSaveWordContent: new Call<(document: PreloadedDocument) => Promise<void>>(lasting),
+  preloadFetchAndSaveWordInfo: new Call<(document: PreloadedDocument) => Promise<void>>(lasting),
 };
 
 export type StoredEntry = { readonly key: string; readonly value: unknown };

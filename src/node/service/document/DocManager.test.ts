@@ -128,6 +128,8 @@ test("a listed document's text is kept here once, but never over what its page h
   expect(await read(edited)).toBeUndefined();
   const asked = rig.requestsSince(before).filter(({ name }) => name.includes("getcontent"));
   expect(asked).toHaveLength(3);
+  await manager().preloadFetchAndSaveWordInfo({ docId: first, shareCode: "" });
+  expect(await store.get({ _conditions: [{ type: 4, value: `${member.vid}_${first}_doc_info` }] })).toBeDefined();
 
   rig.world.documentSessions.end();
   const renewed = await create("renewed");

@@ -202,6 +202,14 @@ export class DocManager implements Service {
     return this.needs.preload.add(documents);
   }
 
+  preloadFetchAndSaveWordContent(document: Parameter<"preloadFetchAndSaveWordContent">): Promise<void> {
+    return this.needs.preload.preloadFetchAndSaveWordContent(document);
+  }
+
+  preloadFetchAndSaveWordInfo(document: Parameter<"preloadFetchAndSaveWordInfo">): Promise<void> {
+    return this.needs.preload.preloadFetchAndSaveWordInfo(document);
+  }
+
   private async ask(path: string, form: Readonly<Record<string, unknown>> = {}): Promise<unknown> {
     const { rest, identity } = this.signIn;
     return (await rest.post(path, { ...form, ...identity }))?.body;

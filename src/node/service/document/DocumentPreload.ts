@@ -64,14 +64,14 @@ export class DocumentPreload {
     this.isServing = true;
     const { signal } = this.needs;
     for (let document = this.queue.shift(); document && !signal.aborted; document = this.queue.shift()) {
-      await this.fetchContent(document);
+      await this.preloadFetchAndSaveWordContent(document);
       await wait(pauseMs, undefined, { ref: false });
     }
     this.isServing = false;
   }
 
   /** What the document's page has stored by itself is newer, and may hold words that the server doesn't have. */
-  async fetchContent({ docId, shareCode }: PreloadedDocument): Promise<void> {
+  async preloadFetchAndSaveWordContent({ docId, shareCode }: PreloadedDocument): Promise<void> {
     const { vid, store } = this.needs;
     const query = new URLSearchParams({ type: "0", docid: docId, isPreload: "1", scode: shareCode });
     try {
@@ -90,7 +90,8 @@ export class DocumentPreload {
     }
   }
 
-  async fetchInfo({ docId, shareCode }: PreloadedDocument): Promise<void> {
+  /** What the document's page wants to know of it beside its text. */
+  async preloadFetchAndSaveWordInfo({ docId, shareCode }: PreloadedDocument): Promise<void> {
     try {
       const value = await this.ask(`/scrivo/getinfo?${new URLSearchParams({ docid: docId, scode: shareCode })}`);
       if (value) await this.needs.store.set([{ key: `${this.needs.vid}_${docId}_doc_info`, value }]);
