@@ -1,4 +1,4 @@
-import { Call, change, lasting } from "@/common/contract/call";
+import { Call, change, lasting, making } from "@/common/contract/call";
 
 // Services of the smaller windows. Where a record is only `object`, whoever builds the function says what it holds.
 
@@ -70,9 +70,10 @@ export const FeedbackManager = {
   getUnreadCount: new Call<(query: AfterMessage) => Promise<number>>(),
   addcase: new Call<(message: Pick<SupportMessage, "content" | "content_type">) => Promise<{ readonly id: string }>>({
     ...change,
+    ...making,
     secret: [0],
   }),
-  addFeedback: new Call<(feedback: Feedback) => Promise<{ readonly id: string }>>({ ...change, secret: [0] }),
+  addFeedback: new Call<(feedback: Feedback) => Promise<{ readonly id: string }>>({ ...change, ...making, secret: [0] }),
   getFeedbackList: new Call<() => Promise<{ readonly msgs: ReadonlyArray<Feedback & { readonly id: string }> }>>(),
   /** Keeps a picture, given as Base64, and answers its address. */
   upload: new Call<(name: string, content: string, kind?: string) => Promise<string>>({ ...change, secret: [1] }),

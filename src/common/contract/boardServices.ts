@@ -1,4 +1,4 @@
-import { Call, change, lasting } from "@/common/contract/call";
+import { Call, change, lasting, making } from "@/common/contract/call";
 import type {
   BlackboardInfo,
   BlackboardPost,
@@ -114,7 +114,7 @@ export const BlackboardManager = {
       readonly teamid: string;
       readonly board_type: number;
     }) => Promise<{ readonly info?: BlackboardInfo; readonly duplicate_name_id?: string }>
-  >(writing),
+  >({ ...writing, ...making }),
   modifyBlackboard: new Call<
     (change: {
       readonly info: Pick<BlackboardInfo, "blackboard_id"> &
@@ -216,7 +216,10 @@ export const BlackboardManager = {
   getWebHookUrlSharedList: new Call<
     (of: InBoard) => Promise<{ readonly list: ReadonlyArray<{ readonly webhookid: string; readonly url_shared: string }> }>
   >(),
-  reportAppEvent: new Call<(event: BotEvent) => Promise<{ readonly open_url_action_code?: string } | undefined>>(writing),
+  reportAppEvent: new Call<(event: BotEvent) => Promise<{ readonly open_url_action_code?: string } | undefined>>({
+    ...writing,
+    ...making,
+  }),
   checkOAuth: new Call<(of: { readonly uri: string }) => Promise<{ readonly redirecturi: string }>>(first),
   batchGetShareUrlInfo: new Call<
     (of: { readonly share_urls: string | readonly string[] }) => Promise<{ readonly share_url_infos: readonly SharedLink[] }>
@@ -232,7 +235,7 @@ export const BlackboardManager = {
   writeFileBase64Str: new Call<(path: string, content: string) => Promise<string>>({ secret: [1] }),
   /** Both pass on what they are given. */
   generalBBReport: new Call<(record: object) => Promise<unknown>>(first),
-  postSendToRoom: new Call<(record: object) => Promise<unknown>>(writing),
+  postSendToRoom: new Call<(record: object) => Promise<unknown>>({ ...writing, ...making }),
 };
 
 /** `type` 2: the announcement of a space. */

@@ -15,6 +15,8 @@ export type CallRules = CallSettings & {
   readonly hasRows?: boolean;
   /** The member takes it for done: the program's end waits for it, a moment at most. */
   readonly isAwaitedAtEnd?: boolean;
+  /** Done twice it makes two: it is not sent again when nobody can say how far the first time has come. */
+  readonly isOnce?: boolean;
 };
 
 /** For what belongs to the window, and for what the member has begun: leaving the place on view must not lose the answer. */
@@ -22,6 +24,9 @@ export const lasting: CallRules = { forbidCancel: true };
 
 /** A small change on the server that the member has just made. */
 export const change: CallRules = { ...lasting, isAwaitedAtEnd: true };
+
+/** For what makes something new each time. */
+export const making: CallRules = { ...lasting, isOnce: true };
 
 /** An attempt that hangs is given up early and made again. */
 export const impatient: CallRules = { timeout: 15_000, retry: 4, retryDelay: 200 };

@@ -1,4 +1,4 @@
-import { Call, change, lasting, listing } from "@/common/contract/call";
+import { Call, change, lasting, listing, making } from "@/common/contract/call";
 import type { FileRow } from "@/common/contract/fileRow";
 
 // Services of the face for online documents.
@@ -115,7 +115,7 @@ export const DocManager = {
   getDocList: new Call<(list: { readonly spaceId: string }) => Promise<unknown>>(listing),
   /** Where the document of a share code opens. */
   openDoc: new Call<(document: { readonly shareCode: string }) => Promise<unknown>>({ secret: [0] }),
-  createDoc: new Call<(kind: "word" | "excel", name: string) => Promise<FileRow>>(lasting),
+  createDoc: new Call<(kind: "word" | "excel", name: string) => Promise<FileRow>>(making),
   /** `func` 1: the settings of a document; 2: the document of a share code. Nothing after a failure. */
   docInfo: new Call<
     (query: { readonly func: number; readonly docId?: string; readonly shareCode?: string }) => Promise<DocInfo | undefined>
@@ -156,7 +156,7 @@ export const DocManager = {
   getTmlList: new Call<() => Promise<AllTemplates>>(),
   getAllTmlList: new Call<(query?: unknown) => Promise<AllTemplates>>(),
   getRecommendTmlList: new Call<() => Promise<DocTemplateLists | false>>(),
-  addTmlByTml: new Call<(template: object) => Promise<unknown>>(change),
+  addTmlByTml: new Call<(template: object) => Promise<unknown>>({ ...change, ...making }),
   reportCreatePollaro: new Call<
     (template: {
       readonly tplId: string;
@@ -169,7 +169,7 @@ export const DocManager = {
   getSourceData: new Call<(path: string) => Promise<{ readonly code: number; readonly msg: string; readonly body: string }>>(),
   copyDoc: new Call<
     (docId: string, shareCode?: string) => Promise<{ readonly new_doc_id: string; readonly doc_url: string } | undefined>
-  >(change),
+  >({ ...change, ...making }),
   /** For reading without a network. Completes before anything is fetched. */
   preloadFetchDocsContent: new Call<(documents: readonly PreloadedDocument[]) => Promise<void>>(lasting),
   /** The same for one of them, at once. */

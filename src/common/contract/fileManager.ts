@@ -1,4 +1,4 @@
-import { Call, lasting } from "@/common/contract/call";
+import { Call, lasting, making } from "@/common/contract/call";
 import type { FileRow } from "@/common/contract/fileRow";
 
 /** A step of the path to a folder, the space first. */
@@ -56,7 +56,7 @@ export const FileManager = {
   /** Of the files that have a copy here, in the order of the ids. */
   getLocalPaths: new Call<(fileIds: readonly string[]) => Promise<readonly string[]>>(lasting),
   /** Copies them into the folder on this machine, from where they go up. */
-  moveFileByFilePaths: new Call<(paths: Ids, folderId: string) => Promise<void>>(lasting),
+  moveFileByFilePaths: new Call<(paths: Ids, folderId: string) => Promise<void>>(making),
   /** Too many entries for one upload. */
   checkUploadFilesIsOverlimit: new Call<(paths: readonly string[]) => Promise<boolean>>(lasting),
   /** Files that are too large to be sent up, also those inside of the folders. */
@@ -67,7 +67,7 @@ export const FileManager = {
   getNamesakes: new Call<(folderId: string, names: readonly string[]) => Promise<readonly FileRow[]>>(lasting),
   newUploadFileWithPaths: new Call<
     (paths: Ids, spaceId: string, folderId: string, source: string) => Promise<{ readonly fileItemLocalIds: readonly number[] }>
-  >(lasting),
+  >(making),
   /** A `VirusFlag`. */
   getFileCheckVirus: new Call<(fileIds: readonly string[]) => Promise<number>>(lasting),
   getDocPathInDrive: new Call<

@@ -1,4 +1,4 @@
-import { Call, lasting } from "@/common/contract/call";
+import { Call, lasting, making } from "@/common/contract/call";
 
 /** A long operation as its card shows it. */
 export type OperationRecord = {
@@ -37,21 +37,21 @@ type Onto = [fileIds: readonly string[], corpId: string, folderId: string, space
 
 /** Operations that go on while the member does something else. Files are named by the server's ids but where it says otherwise. */
 export const FileOperationManager = {
-  upload: new Call<(paths: readonly string[], spaceId: string, folderId: string, source: string) => Promise<void>>(lasting),
+  upload: new Call<(paths: readonly string[], spaceId: string, folderId: string, source: string) => Promise<void>>(making),
   /** The new folder takes the old one's place and name when all of it is there. Else both stay, and the member hears of it. */
   replaceFolder: new Call<(replacedId: string, path: string, spaceId: string, folderId: string, source: string) => Promise<void>>(
-    lasting,
+    making,
   ),
   /** Uploads that have a row already, by its key. */
   uploadByFileItemIds: new Call<(ids: readonly number[], source: string) => Promise<void>>(lasting),
   download: new Call<(fileIds: readonly string[], folderPath: string) => Promise<void>>(lasting),
   // These answer when all is done, and fail with it.
-  copy: new Call<(...onto: Onto) => Promise<LeftOut>>(lasting),
+  copy: new Call<(...onto: Onto) => Promise<LeftOut>>(making),
   move: new Call<(...onto: Onto) => Promise<void>>(lasting),
   /** By the keys of the rows. */
   delete: new Call<(ids: readonly number[], corpId: string) => Promise<void>>(lasting),
   // What has the same name in the target folder is replaced.
-  copyReplace: new Call<(...args: [...onto: Onto, replaceable: Replaceable]) => Promise<LeftOut & Kept>>(lasting),
+  copyReplace: new Call<(...args: [...onto: Onto, replaceable: Replaceable]) => Promise<LeftOut & Kept>>(making),
   cutReplace: new Call<(...args: [...onto: Onto, replaceable: Replaceable]) => Promise<LeftOut & Kept>>(lasting),
 
   /** For a page that starts late. */

@@ -1,13 +1,16 @@
-import { Call, change, lasting } from "@/common/contract/call";
+import { Call, change, lasting, making } from "@/common/contract/call";
 import type { FileRow } from "@/common/contract/fileRow";
 
 type Document = [name: string, corpId: string, spaceId: string, folderId: string, templateId?: string, templateLevel?: number];
 
 /** Changes files on the server, then what is stored and lies on this machine. Files are named by the server's ids. */
 export const FileOperator = {
-  createDirectory: new Call<(name: string, corpId: string, spaceId: string, folderId: string) => Promise<FileRow>>(change),
-  createWord: new Call<(...document: Document) => Promise<FileRow>>(lasting),
-  createExcel: new Call<(...document: Document) => Promise<FileRow>>(lasting),
+  createDirectory: new Call<(name: string, corpId: string, spaceId: string, folderId: string) => Promise<FileRow>>({
+    ...change,
+    ...making,
+  }),
+  createWord: new Call<(...document: Document) => Promise<FileRow>>(making),
+  createExcel: new Call<(...document: Document) => Promise<FileRow>>(making),
   /** The server may choose another name: a taken one gets a number. */
   rename: new Call<(fileId: string, corpId: string, name: string) => Promise<void>>(change),
   move: new Call<(fileIds: readonly string[], corpId: string, folderId: string, spaceId: string) => Promise<void>>(change),

@@ -199,12 +199,12 @@ export const PartyManager = {
 
   /** What the member may administer. It never fails: in doubt that is nothing. */
   checkManagerAuth: new Call<(who: { readonly vid: string }) => Promise<ManagerRole>>(),
-  insertGroup: new Call<
-    (group: { readonly party_name: string; readonly parent_party_id: string }) => Promise<MemberDepartment>
-  >(),
+  insertGroup: new Call<(group: { readonly party_name: string; readonly parent_party_id: string }) => Promise<MemberDepartment>>({
+    isOnce: true,
+  }),
   updateGroup: new Call<(group: { readonly party_name: string; readonly partyid: string }) => Promise<string>>(),
   deleteGroup: new Call<(groups: { readonly partyids: readonly string[] }) => Promise<void>>(),
-  insertUser: new Call<(form: MemberForm) => Promise<readonly NewMemberPlace[]>>(),
+  insertUser: new Call<(form: MemberForm) => Promise<readonly NewMemberPlace[]>>({ isOnce: true }),
   updateUser: new Call<
     (
       form: MemberForm & { readonly updateUserId: string; readonly delPartyIdList?: readonly string[] },

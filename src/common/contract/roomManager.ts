@@ -1,4 +1,4 @@
-import { Call, change, lasting } from "@/common/contract/call";
+import { Call, change, lasting, making } from "@/common/contract/call";
 import type { MemberList, RoleInfo, SecureSetting } from "@/common/contract/rights";
 
 /** A space as pages see it. Names of the fields are the server's. */
@@ -97,7 +97,7 @@ export const RoomManager = {
       iconIndex: number,
       members: readonly string[],
     ) => Promise<SpaceInfo & { readonly ret: 0 }>
-  >(lasting),
+  >(making),
   /** "exit" leaves the space, anything else disbands it. Its folder goes too. */
   deleteRoom: new Call<(kind: string, spaceId: string) => Promise<true>>(change),
   /** False when it failed. */

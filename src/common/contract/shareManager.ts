@@ -1,4 +1,4 @@
-import { Call, change, lasting } from "@/common/contract/call";
+import { Call, change, lasting, making } from "@/common/contract/call";
 import type { LinkAuth } from "@/common/contract/rights";
 
 /** What a link leads to. Old kinds of online documents have links of their own. */
@@ -36,6 +36,7 @@ export const ShareManager = {
   /** Puts a shared document into a folder of the drive; fails as above. */
   add2Drive: new Call<(shareCode: string, docId: string, spaceId: string, fatherId: string) => Promise<void>>({
     ...change,
+    ...making,
     secret: [0],
   }),
   /** Sets what colleagues may do who have the link. */

@@ -1,7 +1,7 @@
 import type { Undo } from "@/common/cleanup";
 import type { CallRules } from "@/common/contract/call";
 import { ErrorCode } from "@/common/error/errorMsgConfig";
-import { InvokeError } from "@/common/invoke/Error";
+import { InvokeError, TransportError } from "@/common/invoke/Error";
 import { unpackAnswer } from "@/common/invoke/packedRows";
 import { withRetries, type RetrySettings } from "@/common/invoke/retry";
 import { Logger } from "@/common/logsink";
@@ -31,7 +31,7 @@ type Fields = { readonly method: string; readonly params: string; readonly witho
 /** What logs and errors tell of a call: neither its token nor its secret arguments. */
 export type ToldFields = Fields & { readonly requestTime: string; readonly r: string };
 
-type PostSettings = RetrySettings & Pick<CallRules, "secret">;
+type PostSettings = RetrySettings & Pick<CallRules, "secret" | "isOnce">;
 
 /** What `POST /invoke` answers. */
 export type Reply = {
@@ -79,8 +79,12 @@ export class API {
         }
         log.error("API:post, /invoke, params:", told, `, __retryNum ${reposts} outsession`);
         this.token = undefined;
+        // The service that it was sent to has died, and the browser has sent it to the next one by itself.
+        if (settings.isOnce) throw outcomeUnknown();
         if (reposts === mostReposts) return body;
-      } catch (error) {
+      } catch (raised) {
+        const isUnanswered = raised instanceof TransportError && raised.httpStatus === undefined;
+        const error = settings.isOnce && isUnanswered ? outcomeUnknown() : raised;
         throw error instanceof Error ? Object.assign(error, { params: told }) : error;
       }
     }
@@ -123,6 +127,9 @@ export class API {
     }
   }
 }
+
+const outcomeUnknown = (): InvokeError =>
+  new InvokeError("nobody knows whether the call was carried out", { code: ErrorCode.OutcomeUnknown });
 
 function shownArguments(params: string, secret: readonly number[] = []): string {
   if (secret.length === 0) return params;

@@ -98,6 +98,14 @@ test("a refused token is fetched anew, up to four posts in all", async () => {
   expect(posts.length).toBe(6);
 });
 
+test("what makes something new is not sent again when the service has died under it", async () => {
+  answers = [refuse, cut, reply({}, -9003, "full"), reply("made")];
+  const make = () => invoke("FileOperator.createDirectory", "new", "1", "2", "3");
+  for (const code of [-5009, -5009, -9003]) await expect(make()).rejects.toMatchObject({ code });
+  expect(await make()).toBe("made");
+  expect(posts.map(({ httpIpcToken }) => httpIpcToken)).toEqual(["secret1", "secret2", "secret2", "secret2"]);
+});
+
 test("a port that could not be told is asked for again by the next call", async () => {
   answers = [reply("address")];
   const getPort = vi.fn(() => (server.address() as AddressInfo).port);

@@ -119,6 +119,7 @@ export const transfers: Record<keyof typeof sameKeys, string> = {
   "{文件名}移动异常": "{File Name} moving exception",
   "{文件名}等x个文件移动异常": "x file ({File Name}) moving exception | x files ({File Name}, etc.) moving exception",
   "操作失败，请稍候重试": "Operation failed. Try again later.",
+  "连接中断，操作可能已完成，请确认后再重试": "Connection lost. This may have worked: check before you try again.",
   "操作失败，请稍后重试": "Operation failed. Try again later.",
   "导入失败，无法导入该文件": "Import failed: this file can't be imported",
   修改失败: "Modification failed",

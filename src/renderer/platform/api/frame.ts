@@ -94,7 +94,8 @@ export function frame<Framed extends Members>(members: Framed, host: CallHost): 
 }
 
 function tell(name: string, error: unknown, { isOnline, toast }: CallHost): void {
-  if (quiet.includes(name) || isTold(error) || !isOnline()) return;
+  const isLeftToPage = quiet.includes(name) && codeOf(error) !== ErrorCode.OutcomeUnknown; // pages would have it tried again
+  if (isLeftToPage || isTold(error) || !isOnline()) return;
   const text = ownTextOf(error);
   logger.error("aop error methodName:", name, "errorMsg:", text || systemFailure);
   if (text === "") return;
