@@ -20,13 +20,17 @@ export function createPeople(store: BoardStore, Api: Pick<Platform["Api"], "getM
     );
   }
 
-  /** Their records are in the store's `userinfoMap` afterwards, as far as they could be had. */
+  async function want(vids: readonly string[]): Promise<void> {
+    if (vids.length === 0) return;
+    for (const vid of vids) wanted.add(vid);
+    await (asking ??= ask());
+  }
+
   return {
-    getMemberInfoList: async (vids: readonly string[]): Promise<void> => {
-      const missing = vids.filter((vid) => vid && vid !== "0" && !store.state.blackboard.userinfoMap[vid]);
-      if (missing.length === 0) return;
-      for (const vid of missing) wanted.add(vid);
-      await (asking ??= ask());
-    },
+    /** Their records are in the store's `userinfoMap` afterwards, as far as they could be had. */
+    getMemberInfoList: (vids: readonly string[]): Promise<void> =>
+      want(vids.filter((vid) => vid && vid !== "0" && !store.state.blackboard.userinfoMap[vid])),
+    /** Colleagues may have other names or pictures by now. */
+    askAgainForPeople: (): Promise<void> => want(Object.keys(store.state.blackboard.userinfoMap)),
   };
 }
