@@ -4,7 +4,7 @@ import { Events } from "@/common/events";
 import { createBoardLists } from "@/renderer/pages/blackboard/boardLists";
 import { createBoardStore, type BoardStore } from "@/renderer/pages/blackboard/boardStore";
 import type { BoardEvents, TaskBusEvents } from "@/renderer/pages/blackboard/boardEvents";
-import { createHostUtils, type HostUtils } from "@/renderer/pages/blackboard/hostUtils";
+import { createHostUtils, type HostRoad, type HostUtils } from "@/renderer/pages/blackboard/hostUtils";
 import { createLatestPosts } from "@/renderer/pages/blackboard/latestPosts";
 import { NoticeCenter } from "@/renderer/pages/blackboard/notices/noticeCenter";
 import { createPeople } from "@/renderer/pages/blackboard/people";
@@ -29,7 +29,8 @@ type BoardActions = ReturnType<typeof createActions>;
 
 export const boardWindowKey: InjectionKey<BoardWindow> = Symbol("boardWindow");
 
-export function createBoardWindow({ Api, AppIPC }: Pick<Platform, "Api" | "AppIPC">, reconnect: () => void): BoardWindow {
+export function createBoardWindow(platform: HostRoad, reconnect: () => void): BoardWindow {
+  const { Api } = platform;
   const store = createBoardStore();
   const $bus = new Events<BoardEvents>();
   const noticeCenter = new NoticeCenter({
@@ -37,7 +38,7 @@ export function createBoardWindow({ Api, AppIPC }: Pick<Platform, "Api" | "AppIP
     isOnline: () => store.state.blackboard.onLine,
     reconnect,
   });
-  const $utils = createHostUtils({ AppIPC, Api });
+  const $utils = createHostUtils(platform);
   return {
     store,
     $bus,

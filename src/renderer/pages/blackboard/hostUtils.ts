@@ -3,12 +3,17 @@ import type { Platform } from "@/renderer/platform/platform";
 export type FoundContact = { readonly vid: string; readonly name: string; readonly corpName?: string };
 type Bots = { readonly robotIdList: ReadonlyArray<{ readonly id: string }>; readonly blackboardId: string };
 
+export type HostRoad = Pick<Platform, "AppIPC" | "Api" | "invoke" | "standAlone">;
 export type HostUtils = ReturnType<typeof createHostUtils>;
 
 /** What Halyx does for the boards. */
-export const createHostUtils = ({ AppIPC, Api }: Pick<Platform, "AppIPC" | "Api">) => ({
-  searchContacts: (options: { readonly keyword: string }) =>
-    AppIPC.request<{ readonly persons?: readonly FoundContact[] }>("halyx/searchContacts", options),
+export const createHostUtils = ({ AppIPC, Api, invoke, standAlone }: HostRoad) => ({
+  /** Without Halyx in the company's directory. An empty keyword finds those whom the member was last in touch with. */
+  async searchContacts({ keyword }: { readonly keyword: string }): Promise<{ readonly persons?: readonly FoundContact[] }> {
+    if (!(await standAlone.checkIsStandalongLogin())) return AppIPC.request("halyx/searchContacts", { keyword });
+    const found = await (keyword === "" ? invoke("PartyManager.getRecentContacts") : invoke("PartyManager.searchUsers", keyword));
+    return { persons: found?.map(({ userId: vid, name }) => ({ vid, name })) };
+  },
   /** `operateType` 1: the member picks bots; 2: these are all that the board has now. */
   addRobot: (options: { readonly vids: readonly string[]; readonly blackboardId: string; readonly operateType: 1 | 2 }) =>
     AppIPC.request<Partial<Bots>>("halyx/addRobot", options),
