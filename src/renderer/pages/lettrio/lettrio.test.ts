@@ -1,5 +1,6 @@
 import { flushPromises } from "@vue/test-utils";
 import { expect, test, vi } from "vitest";
+import { defineAsyncComponent, type Component } from "vue";
 import { createMemoryHistory } from "vue-router";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { SpaceType } from "@/common/wire/spaces";
@@ -14,8 +15,12 @@ import { openTestPage } from "@/renderer/testPage.fixture";
 
 const created = vi.hoisted(() => vi.fn<(kind: number, options: object) => Promise<void>>(async () => {}));
 let offered: LettrioWindow | undefined;
+const importing = vi.hoisted(() => ({ arrive: (_part: Component): void => {} }));
 vi.mock("@/renderer/pages/lettrio/parts", async () => ({
-  parts: { PinnedFiles: { setup: () => ((offered = useLettrioWindow()), () => null) } },
+  parts: {
+    PinnedFiles: { setup: () => ((offered = useLettrioWindow()), () => null) },
+    DocumentImport: defineAsyncComponent(() => new Promise<Component>((resolve) => (importing.arrive = resolve))),
+  },
 }));
 vi.mock("@/renderer/pages/lettrio/useCreateLettrioFile", () => ({ useCreateLettrioFile: () => created }));
 
@@ -34,6 +39,18 @@ async function openWindow(service: FakeService) {
     prepare: ({ app, platform }) => app.use(createLettrioRouter(platform.invoke.cancel, createMemoryHistory())),
   });
 }
+
+test("documents can be imported as soon as the button for it shows", async () => {
+  const { root } = await openWindow((method) =>
+    method === "ConfigManager.getConfig" ? { service_config: { importDocButtonVisible: true } } : undefined,
+  );
+  const button = () => [...root.querySelectorAll("button")].find(({ textContent }) => textContent?.trim() === "导入文档");
+  expect(button()).toBeUndefined();
+  const importFileToLettrio = vi.fn();
+  importing.arrive({ setup: (_props, { expose }) => (expose({ importFileToLettrio }), () => null) });
+  await vi.waitFor(() => button()!.click());
+  expect(importFileToLettrio).toHaveBeenCalledOnce();
+});
 
 test("the first pin on a new machine joins those that the server has, also the unreadable ones", async () => {
   const saved: unknown[] = [];
