@@ -225,6 +225,7 @@ export const files: Record<keyof typeof sameKeys, string> = {
   文件名: "File name",
   文件类型: "File type",
   "无法打开“{x}”": 'Unable to open "{x}"',
+  部分文件未能转发: "Some files could not be forwarded",
   请输入有效的文件名: "Enter a valid file name",
   "“{x}”已存在，要替换它吗？": '"{x}" already exists. Replace it?',
   主文件夹: "Home",

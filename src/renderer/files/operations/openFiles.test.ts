@@ -117,6 +117,23 @@ test.each([
   expect(notes).toEqual(sent);
 });
 
+test("what can't be forwarded is not passed over in silence", async () => {
+  const [file, folder] = [fileOf("1.txt"), fileOf("a", { file_type: 1 })];
+  const { page, platform } = await openOperations([file, folder], {
+    answer(method) {
+      if (method === "ShareManager.getShareUrlsByFileIds") throw -1;
+      return undefined;
+    },
+  });
+  const request = vi.spyOn(platform.AppIPC, "request").mockResolvedValue({});
+  const sent = () => request.mock.calls.filter(([name]) => name === "halyx/forwardDocumentsToHalyx");
+  await expect(page.actions.forwardHalyxMixinOperation([folder])).rejects.toThrow();
+  expect(sent()).toHaveLength(0);
+  await page.actions.forwardHalyxMixinOperation([file, folder]);
+  expect(sent()).toHaveLength(1);
+  expect(document.body.textContent).toContain("部分文件未能转发");
+});
+
 test("while the server says nothing, a note tells that the file is on its way, and takes the wish back", async () => {
   const silence = new Promise(() => {});
   const { page, methods, press } = await openOperations([], {

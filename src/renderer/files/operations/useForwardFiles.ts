@@ -1,5 +1,6 @@
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { Vorlix_AdminLogType } from "@/common/wire/account";
+import { useMessages } from "@/renderer/components/overlay/overlays";
 import { useFileReports } from "@/renderer/files/folder/useFileReports";
 import { genLettrioForwardHalyxParams, partitionByFileType, useHalyxCards } from "@/renderer/files/operations/useHalyxCards";
 import type { FilesActions } from "@/renderer/files/filesPage";
@@ -11,6 +12,7 @@ type Files = readonly UIFileItem[];
 /** Gives files to Halyx, which asks for the chat. */
 export function useForwardFiles() {
   const { Api, AppIPC, Logic } = usePlatform();
+  const messages = useMessages();
   const { getFolderParams, getPollaroParams } = useHalyxCards();
   const { reportOperation } = useFileReports();
   const logger = new Logger("renderer/BaseMixinOperation");
@@ -58,7 +60,11 @@ export function useForwardFiles() {
         getFolderParams(folders),
       ]);
       const documents = genLettrioForwardHalyxParams(lettrio);
-      const request = { documents, files: records, forms: [...formCards, ...folderCards] };
+      const cards = [...formCards, ...folderCards];
+      const missing = forms.length + folders.length - cards.length; // nobody could say their addresses
+      if (missing > 0 && missing === chosen.length) throw new Error("nothing of it can be forwarded");
+      if (missing > 0) messages.toast({ type: "error", message: "部分文件未能转发" });
+      const request = { documents, files: records, forms: cards };
       AppIPC.request("halyx/forwardDocumentsToHalyx", request).catch(() => {}); // logged there
       report(chosen, source);
     },

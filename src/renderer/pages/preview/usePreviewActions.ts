@@ -7,6 +7,7 @@ import { isUpToDate } from "@/renderer/items/fileItemRules";
 import { useFileAuthDialog } from "@/renderer/permissions/useFileAuthDialog";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
+import { useFailureNote } from "@/renderer/platform/useFailureNote";
 import { useStore } from "@/renderer/platform/useStore";
 
 type Host = {
@@ -25,7 +26,11 @@ export function usePreviewActions({ file, files, show, readAgain, report, toggle
   const bus = useBus();
   const { showFileAuthDialog } = useFileAuthDialog();
   const logger = new Logger("renderer/preview/usePreviewActions");
-  const logFailure = (error: unknown): void => logger.error("the main window could not be asked", error);
+  const tellFailure = useFailureNote();
+  const fail = (error: unknown): void => {
+    logger.error("what the member wants can't be done", error);
+    tellFailure(error);
+  };
 
   const view: FilesPage["view"] = {
     getDataSource: () => ({
@@ -38,7 +43,7 @@ export function usePreviewActions({ file, files, show, readAgain, report, toggle
     getFileListContentBoundingRect: () => undefined,
     reloadFilelist: readAgain,
     viewDirectoryAndPushHistory: (folder) => Logic.sendMessageToMainWindow("jumpToFilePosByOtherWindow", folder),
-    jumpToFilePos: (place) => void Logic.sendMessageToMainWindow("jumpToFilePosByOtherWindow", place).catch(logFailure),
+    jumpToFilePos: (place) => void Logic.sendMessageToMainWindow("jumpToFilePosByOtherWindow", place).catch(fail),
   };
   const onView = (): readonly UIFileItem[] => [file()].flatMap((one) => one ?? []);
   const nothing = (): void => {};
@@ -71,7 +76,7 @@ export function usePreviewActions({ file, files, show, readAgain, report, toggle
   const headerActions = {
     saveAs: onFile((one) => {
       report("file_operate_preview_save_as");
-      Logic.sendMessageToMainWindow("jumpToSpaceOrFileFromPreview", one, "previewSaveAsAction").catch(logFailure);
+      Logic.sendMessageToMainWindow("jumpToSpaceOrFileFromPreview", one, "previewSaveAsAction").catch(fail);
     }),
     fileAuth: onFile(manageRights),
     getLink: onFile((one) => {
@@ -90,11 +95,11 @@ export function usePreviewActions({ file, files, show, readAgain, report, toggle
       const asked = isUpToDate(one)
         ? Logic.sendMessageToMainWindowAndNotNeedFocus("jumpToSpaceOrFileFromPreview", one, "previewOpenActionByDefault")
         : Logic.sendMessageToMainWindow("jumpToSpaceOrFileFromPreview", one, "previewDownloadAndOpenAction");
-      asked.catch(logFailure);
+      asked.catch(fail);
     }),
     forward: onFile((one) => {
       report("file_operate_preview_send_to_halyx");
-      void actions.forwardHalyxMixinOperation([one]).catch((error: unknown) => logger.error("forward err:", error));
+      void actions.forwardHalyxMixinOperation([one]).catch(fail);
     }),
     /** Without leaving this window. */
     openHere: (one: UIFileItem) => actions.openMixinOperation([one]),

@@ -5,6 +5,7 @@ import { useMessages } from "@/renderer/components/overlay/overlays";
 import { useI18n } from "@/renderer/i18n/i18n";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
+import { useFailureNote } from "@/renderer/platform/useFailureNote";
 import { useStore } from "@/renderer/platform/useStore";
 
 /** A row of any list, a step of a path, or only a space. */
@@ -31,6 +32,14 @@ export function useFileJump(fetchSpaceListByLocal: () => Promise<void>) {
   const { alert } = useMessages();
   const { translate } = useI18n();
 
+  const tellFailure = useFailureNote();
+  const failWith =
+    (message: string) =>
+    (error: unknown): void => {
+      logger.error("what another window wants can't be done", error);
+      tellFailure(error, message);
+    };
+
   const focusAnd = (act: () => void) => (): void => {
     void Logic.focusMainWindow();
     act();
@@ -49,7 +58,7 @@ export function useFileJump(fetchSpaceListByLocal: () => Promise<void>) {
       case "openSpaceAuthDialog":
         return focusAnd(() => bus.emit("file_showSpaceAuthDialog"));
       case "previewOpenActionByDefault":
-        return () => void Logic.open(file).catch((error: unknown) => logger.error("the file could not be opened", error));
+        return () => void Logic.open(file).catch(failWith(translate("无法打开“{x}”", { x: file.name })));
       default:
         return focusAnd(() => {});
     }
@@ -89,7 +98,7 @@ export function useFileJump(fetchSpaceListByLocal: () => Promise<void>) {
     await router.push({ name: "all", params: { corpid: "1", id: topId }, query });
   }
   const jump = (...args: Parameters<typeof jumpToFilePos>): void =>
-    void jumpToFilePos(...args).catch((error: unknown) => logger.error("the place could not be shown", error));
+    void jumpToFilePos(...args).catch(failWith("操作失败，请稍候重试"));
 
   return {
     jumpToFilePos: jump,
