@@ -27,6 +27,7 @@ const draft = (text: string): EditorData => ({ data: [{ children: [{ text }] }],
 function heldServer() {
   const asked: Array<{ method: string; record: unknown; answer: (body: unknown) => void; refuse: (ret: number) => void }> = [];
   const service = (method: string, [record]: readonly unknown[]): unknown => {
+    if (method === "BlackboardManager.batchGetShareUrlInfo") return { share_url_infos: [{ creater_vid: "9" }] };
     if (!/^BlackboardManager\.(?:create|modify|report)/.test(method)) return undefined;
     return new Promise((answer, refuse) => asked.push({ method, record, answer, refuse }));
   };
@@ -155,6 +156,22 @@ test("a command that the bot did not get stands there again", async () => {
   asked[0]?.refuse(-1);
   await flushPromises();
   expect(text()).toBe("/build nightly");
+});
+
+test("a document whose link names nobody goes with the id of whoever has made it", async () => {
+  const { asked, boardWindow, send } = await openInput("see");
+  const link = { link_url: "https://drive.test/a", title: "Plan", "hx_richmessage_bb.NEW_GYDOC_MESSAGE": { title: "Plan" } };
+  boardWindow.store.commit("setDragged", [{ contenttype: 13, "hx_richmessage_bb.LINK_MESSAGE": link }]);
+  const dataTransfer = { types: [], files: [], getData: () => "" };
+  const drop = Object.assign(new Event("drop", { bubbles: true }), { dataTransfer });
+  document.querySelector(".ProseMirror")?.dispatchEvent(drop);
+  await flushPromises();
+  await send();
+  expect(asked[0]?.record).toMatchObject({
+    post_json: {
+      messages: [{}, { "hx_richmessage_bb.LINK_MESSAGE": { "hx_richmessage_bb.NEW_GYDOC_MESSAGE": { creator_id: "9" } } }],
+    },
+  });
 });
 
 test("a reply goes below its post, and to the board when the member says so", async () => {

@@ -47,8 +47,8 @@ export function parseBufferDataFromClipBoard({
   const text = names.join("") + links.map(({ url }) => `${url}\n`).join("");
   return [
     textMessage(text),
-    ...documents.map(({ url = "", title = "", shareCode = "", creatorVid = "", docType = 0 }) =>
-      cardMessage(url, title, { doc_share_code: shareCode, creator_id: String(creatorVid), doc_type: docType }),
+    ...documents.map(({ url = "", title = "", shareCode = "", creatorVid, docType = 0 }) =>
+      cardMessage(url, title, { doc_share_code: shareCode, creator_id: String(creatorVid || ""), doc_type: docType }),
     ),
     ...forms.map(({ link, title }) => cardMessage(link, title, {})),
   ];

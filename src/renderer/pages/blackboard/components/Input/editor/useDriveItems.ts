@@ -96,8 +96,15 @@ export function useDriveItems() {
     return { messages: messages ?? [], pictures: [...pictures.values()] };
   }
 
+  /** Nothing when it can't be known: the message goes without. */
+  async function findCreator({ doc_url }: LettrioItem): Promise<string | undefined> {
+    const found = await Api.batchGetShareUrlInfo({ share_urls: [doc_url] }).catch(() => undefined); // logged by the client
+    return found?.share_url_infos[0]?.creater_vid;
+  }
+
   return {
     kindOf,
+    findCreator,
     messagesOfItems,
     pasteFromNimbra,
     /** Nothing when the member has changed their mind. */
