@@ -35,7 +35,7 @@ export const messageEditor: Texts = {
   关联其他dez: "Links another dez",
   粘贴Nimbra文件链接: "Paste a link to a Nimbra file",
   可自动解析为文件卡片: "Becomes a card of the file",
-  "**加粗** `代码` //注释": "**bold** `code` //comment",
+  "输入内容支持 **加粗**  `代码`  //注释等格式": "You can write **bold**, `code` and //comments",
   表情: "Emoji",
   全屏: "Full screen",
   退出全屏: "Leave full screen",
