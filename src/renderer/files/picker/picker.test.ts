@@ -164,11 +164,10 @@ test("a picker begins among the spaces when the one that was asked for is not th
   expect((await openPicker(SaveFileToNimbraDialog, props)).names()).toEqual(["资料库"]);
 });
 
-test("in the member's own space the folder for new documents stands first", async () => {
-  const picker = await openMove();
+test("in the member's own space the folder for new documents stands first, in whatever window", async () => {
+  const picker = await openMove((method) => (method.endsWith("getCorpSetting") ? { docDefaultPath: "s_d2" } : undefined));
   const own = { ...picker.store.state.folder.spaceList[0]!, type: 2 };
   picker.store.commit("folder_setSpaceList", { spaceList: [own] });
-  picker.store.commit("folder_updateDocDefaultPath", { path: "s_d2" });
   await picker.press("Backspace", "Home", "Enter");
   expect(picker.names()).toEqual(["s_d2", "s_d1", "s_d3"]);
 });
