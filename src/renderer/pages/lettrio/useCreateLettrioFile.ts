@@ -2,6 +2,7 @@ import { useRoute } from "vue-router";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { useNewDocuments, type NewDocument } from "@/renderer/files/operations/useNewDocuments";
 import { LettrioTplType } from "@/renderer/items/DriveConstants";
+import { chatOf } from "@/renderer/pages/lettrio/chatOf";
 import type { CreateLettrioFile, NewDocumentOptions } from "@/renderer/pages/lettrio/parts";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
@@ -28,15 +29,7 @@ export function useCreateLettrioFile(): CreateLettrioFile {
 
   /** For the document's own page. */
   function describeOrigin(kind: number, { tplId, isCustomTpl, tplFrom }: NewDocumentOptions): Readonly<Record<string, string>> {
-    const { createFromConvId, createFromConvName } = route.query;
-    const facts = {
-      tplType: kind !== 0 && kind,
-      tplId,
-      isCustomTpl,
-      tplFrom,
-      createFromConvId,
-      createFromConvName,
-    };
+    const facts = { tplType: kind !== 0 && kind, tplId, isCustomTpl, tplFrom, ...chatOf(route.query) };
     return Object.fromEntries(Object.entries(facts).flatMap(([name, value]) => (value ? [[name, String(value)]] : [])));
   }
 

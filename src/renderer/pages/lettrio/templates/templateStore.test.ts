@@ -51,6 +51,24 @@ test("a document is made from a template where the member came from", async () =
   await expect.poll(() => made).toEqual([["考勤表", "8", "s", "s_d1", "id-考勤表模板", 2]]);
 });
 
+test("a document from the store is for the chat that the member has come from", async () => {
+  const { root, bridge } = await openStore("doc", (method) => {
+    if (method === "FileOperator.createWord") return { doc_id: "w2_1", doc_url: "https://drive.test/?docid=w2_1" };
+    return method === "DocManager.getTmlList" ? { tpl_info_all: [], tpl_info_custom: [] } : undefined;
+  });
+  bridge.emit("redirectRouter", { name: "home", query: { createFromConvId: "7", createFromConvName: "核心组" } });
+  const press = (text: string): void =>
+    [...root.querySelectorAll("button")]
+      .find((one) => (one.getAttribute("aria-label") ?? one.textContent)?.trim() === text)
+      ?.click();
+  await expect.poll(() => root.textContent).toContain("更多模板");
+  press("更多模板");
+  await expect.poll(() => root.textContent).toContain("空白文档");
+  press("空白文档");
+  const opened = () => bridge.sent.find(([name]) => name.includes("openlettrio"))?.[1];
+  await expect.poll(opened).toMatchObject({ url: expect.stringContaining("&createFromConvId=7&") });
+});
+
 test("an own template that the server does not rename keeps its name, and one made elsewhere comes by itself", async () => {
   let own = [template("甲")];
   const { root, bridge, names } = await openStore("custom", (method) => {
