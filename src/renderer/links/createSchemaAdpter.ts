@@ -13,6 +13,7 @@ import { openLinkedWindow } from "@/renderer/links/openLinkedWindow";
 import { parseCustomUrl, type LinkQuery } from "@/renderer/links/parseCustomUrl";
 import { toJson } from "@/renderer/links/toJson";
 import { linkPlaceKey, smallDriveWindow, type SchemaAdpter } from "@/renderer/links/useSchemaAdpter";
+import { isTold } from "@/renderer/platform/api/frame";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/platform/useStore";
@@ -30,13 +31,18 @@ export function createSchemaAdpter(app: App): SchemaAdpter {
   }));
   const { Api, Logic } = platform;
 
+  function fail(error: unknown): void {
+    logger.error("error => ", error);
+    if (!isTold(error)) overlaysOf(app).messages.toast({ type: "error", message: "打开失败，请重试" });
+  }
+
   // ---- addresses
 
   async function handleLink(url: string, mode: "" | "lettrio" = ""): Promise<void> {
     try {
       await follow(url.trim(), mode);
     } catch (error) {
-      logger.error("error => ", error);
+      fail(error);
     }
   }
 
@@ -75,11 +81,11 @@ export function createSchemaAdpter(app: App): SchemaAdpter {
 
   async function handleInnerLink(url: string): Promise<void> {
     const address = outsideAddress(url);
-    if (address) await Logic.openInnerBrowser(address).catch((error: unknown) => logger.error("error => ", error));
+    if (address) await Logic.openInnerBrowser(address).catch(fail);
   }
 
   async function handleOpenDefaultBrowser(url: string): Promise<void> {
-    if (url) await Logic.openSchemaUrl(url).catch((error: unknown) => logger.error("error => ", error));
+    if (url) await Logic.openSchemaUrl(url).catch(fail);
   }
 
   // ---- commands
@@ -122,7 +128,7 @@ export function createSchemaAdpter(app: App): SchemaAdpter {
     if (isForMainWindow(target, face)) return Logic.sendMessageToMainWindow("MSG_WINDOW_HANDLE_URL_ADPTER", url, face);
 
     const run = async (): Promise<unknown> => (Object.hasOwn(targets, target) ? targets[target]?.(query, face) : undefined);
-    const done = run().catch((error: unknown) => logger.error("error => ", error));
+    const done = run().catch(fail);
     if (endsNotice) changeNotices(query, face); // at once: what opens may take its time
     const channel2 = target === "link" ? "url" : target === "window" ? "win" : target;
     const report = { itemname: "n_splash_click", corpid: Logic.getCorpInfo().corpid, itemid: query["task_id"] || "0" };

@@ -120,6 +120,13 @@ test.each(links)("%s: %s", async (_what, link, opened) => {
   expect(JSON.stringify(said)).not.toContain("secret");
 });
 
+test("the member is told of a link that can't be opened", async () => {
+  const page = await openPage();
+  await page.schemaAdpterUtils.handleLink("file:///etc/passwd");
+  await flushPromises();
+  expect(globalThis.document.body.textContent).toContain("打开失败");
+});
+
 test("a document goes to the browser while there are no windows for it, and when its window fails", async () => {
   const page = await openPage();
   page.store.commit("updateOpenDocWithExternal", true);

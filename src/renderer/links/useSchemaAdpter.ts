@@ -10,7 +10,7 @@ export const linkPlaceKey: InjectionKey<LinkPlace> = Symbol("linkPlace");
 /** Of pages that say nothing. */
 export const smallDriveWindow: LinkPlace = { face: "nimbra", isMainWindow: false };
 
-/** Follows the links of servers and colleagues. What goes wrong is logged; nothing here rejects. */
+/** Follows the links of servers and colleagues. What goes wrong the member is told; nothing here rejects. */
 export type SchemaAdpter = {
   readonly renderUrlSchemaAdpter: {
     /** A command of a notice, "AdUrlAdpter://<target>?<query>", of the face that shows it. */

@@ -155,7 +155,8 @@ export function useMemberForm(member: MemberRecord | undefined) {
     if (answer !== "confirm") return;
     await run("delete", async () => {
       // Perhaps a colleague has moved the member meanwhile: in one department left out they would stay a member.
-      const departments = (await Api.getPartyIdListByUin({ uin })) ?? [];
+      const departments = await Api.getPartyIdListByUin({ uin });
+      if (!departments) return; // the page is being left
       await Api.deleteUser({ vids: [uin], partyids: [...new Set([...stored.partyids, ...departments])] });
       report("contact_operate_delete_member");
       forgetChanges();

@@ -57,7 +57,8 @@ export function useDocumentActions(
   async function copyLink(link: string, title: string): Promise<void> {
     try {
       await Logic.copy(link);
-      const { auth, can_modify_share_auth } = (await Api.getFileAuth({ id: current().id, isNormalFile: false })) ?? {};
+      const rights = await Api.getFileAuth({ id: current().id, isNormalFile: false }).catch(() => undefined); // logged by the client
+      const { auth, can_modify_share_auth } = rights ?? {};
       tips({
         type: "success",
         message: "已复制分享链接",
