@@ -1,7 +1,7 @@
 import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import { entryFile } from "@/common/entryFile";
 import type { Target } from "@/desktop/chromium/devTools";
 import { navigationTo } from "@/desktop/chromium/ownPages";
@@ -93,6 +93,10 @@ async function clickLink(): Promise<void> {
 }
 
 test("signs in on a page that forbids frames, and keeps all of its cookies", async () => {
+  const url = "https://sign.test/index";
+  onTestFinished(async () => {
+    for (const { name } of await view.cookies(url)) await sessions.named(partition).cookies.remove(url, name);
+  });
   const line = next("console");
   await view.load("https://sign.test/qr", { userAgent: "Scan/1" });
   expect(await line).toBe("at /qr");
@@ -101,7 +105,7 @@ test("signs in on a page that forbids frames, and keeps all of its cookies", asy
   await view.load("https://sign.test/scanned");
   expect(await navigated).toBe("https://sign.test/index?rsp_data=4");
   expect(await view.run("document.querySelector('p').textContent")).toBe("uin=3; sid=1; skey=2 Scan/1");
-  const cookies = await view.cookies("https://sign.test/index");
+  const cookies = await view.cookies(url);
   expect(cookies.map(({ name }) => name)).toEqual(expect.arrayContaining(["sid", "skey", "uin"]));
   expect(await view.cookies("https://other.test/")).toEqual([]);
 });
@@ -155,13 +159,15 @@ test("takes links to the outermost page for links to its own, and hands on the p
   await expect.poll(press).toBe("F5"); // the page has to be there
 });
 
-test("tells that its page has crashed, and shows it again", async () => {
-  await view.load("https://sign.test/");
-  const crashed = next("crashed");
-  (Reflect.get(view, "frame") as Target).send("Page.crash").catch(() => {}); // it never answers
-  await crashed;
-  await view.load("https://sign.test/again", { userAgent: "Scan/2" });
-  expect(await view.run("location.pathname + navigator.userAgent")).toBe("/againScan/2");
+test("tells each time that its page has crashed, and shows it again", async () => {
+  for (const time of [1, 2]) {
+    await view.load("https://sign.test/");
+    const crashed = next("crashed");
+    (Reflect.get(view, "frame") as Target).send("Page.crash").catch(() => {}); // it never answers
+    await crashed;
+    await view.load(`https://sign.test/again${time}`, { userAgent: "Scan/2" });
+    expect(await view.run("location.pathname + navigator.userAgent")).toBe(`/again${time}Scan/2`);
+  }
 });
 
 test("shows several pages side by side", async () => {
@@ -170,7 +176,7 @@ test("shows several pages side by side", async () => {
 });
 
 test("shows a document's page from the disk, whose scripts reach nobody but the view", async () => {
-  await mkdir(join(folder, "documents"));
+  await mkdir(join(folder, "documents"), { recursive: true });
   const script = `Promise.all(["/holder.html", "https://sign.test/"].map((url) => fetch(url).then(() => "read", () => "refused")))
     .then((answers) => sendToHost([self.origin, ...answers]))`;
   await writeFile(join(folder, "documents/预览 1.html"), `<p>第一章</p><script>${script}</script>`);

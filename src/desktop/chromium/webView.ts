@@ -58,16 +58,14 @@ export class ChromiumWebView implements WebView {
   async load(url: string, options: WebViewOptions = {}): Promise<void> {
     const { target: page } = await this.holder;
     this.options = { ...this.options, ...options };
-    await this.frame?.revive().catch(() => {}); // it has given way to a new one
+    if (this.frame?.isCrashed()) await this.renewFrame(page);
     // The frame's first request goes out in the name of the page that holds it.
     await Promise.all([
       ...this.nameBrowser(page),
       ...(this.frame ? this.nameBrowser(this.frame) : []),
       ...this.placeStartScript(),
     ]);
-    const { result: element } = await page.send("Runtime.evaluate", {
-      expression: `[...document.querySelectorAll("iframe")].find(({ name }) => name === ${JSON.stringify(this.frameName)})`,
-    });
+    const { result: element } = await page.send("Runtime.evaluate", { expression: this.element });
     if (element.objectId === undefined) throw new Error(`the page has no frame "${this.frameName}"`);
     const { objectId } = element;
     this.frameId = (await page.send("DOM.describeNode", { objectId })).node.frameId;
@@ -79,6 +77,23 @@ export class ChromiumWebView implements WebView {
       arguments: [{ value: this.options.mayPrint ? `${sandbox} ${dialogs}` : sandbox }, { value: url }],
       awaitPromise: true,
     });
+  }
+
+  /** The page's element that holds the frame, as its scripts find it. */
+  private get element(): string {
+    return `[...document.querySelectorAll("iframe")].find(({ name }) => name === ${JSON.stringify(this.frameName)})`;
+  }
+
+  /** The same element holds a new frame. Whoever shows a crashed one anew twice ends the whole browser. */
+  private async renewFrame(page: Target): Promise<void> {
+    await page.run(`(() => {
+      const element = ${this.element};
+      const { parentNode, nextSibling } = element;
+      element.remove();
+      element.removeAttribute("src");
+      parentNode.insertBefore(element, nextSibling);
+    })()`);
+    this.frame = undefined;
   }
 
   async reload(): Promise<void> {
