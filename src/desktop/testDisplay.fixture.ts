@@ -1,8 +1,9 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { setTimeout as sleep } from "node:timers/promises";
 import { vi } from "vitest";
+import type { XClient } from "x11";
 import { ask } from "@/desktop/chromium/x11";
-import { createClient, type XClient, type XScreen } from "x11";
+import { openXClient } from "@/desktop/openXClient";
 
 /** Other tests share the machine: what takes milliseconds alone may take seconds here. */
 export const eventually = (check: () => void | Promise<void>): Promise<void> => vi.waitFor(check, { interval: 20 });
@@ -33,10 +34,8 @@ export class TestDisplay {
       server.stdio[3]?.once("data", (chunk: Buffer) => resolve(chunk.toString().trim()));
     });
     const name = `:${number}`;
-    const { client, screen: screens } = await ask<{ client: XClient; screen: readonly XScreen[] }>((reply) =>
-      createClient({ display: name }, reply),
-    );
-    const [{ root }] = screens as [XScreen];
+    const { client, screen: screens } = await openXClient({ display: name });
+    const { root } = screens[0]!;
     const [resources, text] = [23, 31]; // numbers that every X server knows
     client.ChangeProperty(0, root, resources, text, 8, Buffer.from(`Xft.dpi:\t${dpi}\n`));
     const { FakeInput: send } = await ask<{ FakeInput: FakeInput }>((reply) => client.require("xtest", reply));
@@ -70,16 +69,16 @@ export class TestDisplay {
   async drag(from: Point, to: Point, check: () => void | Promise<void>): Promise<void> {
     this.send(events.motion, 0, 0, 0, ...from);
     await sleep(50);
-    this.send(events.buttonPress, 1, 0, 0, 0, 0);
-    await eventually(async () => {
-      for (const part of [0.2, 0.6, 1]) {
-        await sleep(30);
-        this.send(events.motion, 0, 0, 0, from[0] + (to[0] - from[0]) * part, from[1] + (to[1] - from[1]) * part);
-      }
-      await sleep(50);
-      await check();
-    });
-    this.send(events.buttonRelease, 1, 0, 0, 0, 0);
+    await this.whilePressed(() =>
+      eventually(async () => {
+        for (const part of [0.2, 0.6, 1]) {
+          await sleep(30);
+          this.send(events.motion, 0, 0, 0, from[0] + (to[0] - from[0]) * part, from[1] + (to[1] - from[1]) * part);
+        }
+        await sleep(50);
+        await check();
+      }),
+    );
     this.nudge(to); // shows the page that the button is up
   }
 
@@ -91,19 +90,29 @@ export class TestDisplay {
   async carry(from: Point, to: Point, check?: () => Promise<void>): Promise<void> {
     this.send(events.motion, 0, 0, 0, ...from);
     await sleep(50);
-    this.send(events.buttonPress, 1, 0, 0, 0, 0);
-    for (let part = 0; part <= 20; part++) {
-      await sleep(40);
-      this.send(events.motion, 0, 0, 0, from[0] + ((to[0] - from[0]) * part) / 20, from[1] + ((to[1] - from[1]) * part) / 20);
-    }
-    await sleep(200);
-    if (check)
+    await this.whilePressed(async () => {
+      for (let part = 0; part <= 20; part++) {
+        await sleep(40);
+        this.send(events.motion, 0, 0, 0, from[0] + ((to[0] - from[0]) * part) / 20, from[1] + ((to[1] - from[1]) * part) / 20);
+      }
+      await sleep(200);
+      if (!check) return;
       await eventually(async () => {
         this.nudge(to);
         await sleep(50);
         await check();
       });
-    this.send(events.buttonRelease, 1, 0, 0, 0, 0);
+    });
+  }
+
+  /** Lets go also when `work` fails: whoever uses the display next would drag. */
+  private async whilePressed(work: () => Promise<void>): Promise<void> {
+    this.send(events.buttonPress, 1, 0, 0, 0, 0);
+    try {
+      await work();
+    } finally {
+      this.send(events.buttonRelease, 1, 0, 0, 0, 0);
+    }
   }
 
   /** All that stands on the screen: windows, menus, dialogs. */

@@ -1,8 +1,9 @@
-import { createClient, eventMask, type XClient, type XEvent, type XScreen } from "x11";
+import { eventMask, type XClient, type XEvent, type XScreen } from "x11";
 import type { Undo } from "@/common/cleanup";
 import { Events } from "@/common/events";
 import { NewWindows, type WindowClaim } from "@/desktop/chromium/newWindows";
 import type { SizeLimits, WindowState } from "@/desktop/desktopWindow";
+import { openXClient } from "@/desktop/openXClient";
 import type { Rect } from "@/desktop/types";
 
 const atomNames = [
@@ -94,10 +95,8 @@ export class XDisplay {
   }
 
   static async connect(display: string | undefined): Promise<XDisplay> {
-    const { client, screen } = await new Promise<{ client: XClient; screen: readonly XScreen[] }>((resolve, reject) => {
-      const options = { ...(display === undefined ? {} : { display }), disableBigRequests: true, shm: false };
-      createClient(options, (error, answer) => (error ? reject(error) : resolve(answer)));
-    });
+    const options = { ...(display === undefined ? {} : { display }), disableBigRequests: true, shm: false };
+    const { client, screen } = await openXClient(options);
     client.on("error", () => {}); // a window that is gone; nothing else can fail here
     const numbers = await Promise.all(
       atomNames.map(async (name) => [name, await ask<number>((reply) => client.InternAtom(false, name, reply))] as const),

@@ -32,6 +32,8 @@ declare module "x11" {
   };
 
   export interface XClient extends EventEmitter {
+    /** The numbers of names that are known already. */
+    atoms: Readonly<Record<string, number>>;
     InternAtom(onlyIfExists: boolean, name: string, reply: Reply<number>): void;
     GetProperty(
       remove: 0 | 1,

@@ -1,4 +1,5 @@
-import { createClient, eventMask, type XClient, type XScreen } from "x11";
+import { eventMask, type XClient } from "x11";
+import { openXClient } from "@/desktop/openXClient";
 
 type Offers = ReadonlyMap<string, Buffer>;
 
@@ -48,9 +49,7 @@ export class XSelection {
   ) {}
 
   static async connect(display: string, name = "CLIPBOARD"): Promise<XSelection> {
-    const { client, screen } = await new Promise<{ client: XClient; screen: readonly XScreen[] }>((resolve, reject) => {
-      createClient({ display }, (error, answer) => (error ? reject(error) : resolve(answer)));
-    });
+    const { client, screen } = await openXClient({ display });
     client.on("error", () => {}); // whoever asked is gone; nothing else can fail here
     const window = client.AllocID();
     const inputOnly = 2;
