@@ -1,4 +1,4 @@
-import { vi } from "vitest";
+import { beforeEach, vi } from "vitest";
 
 type Options = Parameters<typeof vi.waitFor>[1];
 
@@ -10,3 +10,10 @@ const patient = (options: Options = {}) => ({
 });
 vi.waitFor = (check, options) => waitFor(check, patient(options));
 vi.waitUntil = (check, options) => waitUntil(check, patient(options));
+
+/** What a failed try has left must not fail the next one as well. */
+beforeEach(({ task }) => {
+  if (!task.result?.retryCount) return;
+  vi.useRealTimers();
+  vi.clearAllMocks();
+});

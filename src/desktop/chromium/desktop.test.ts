@@ -2,7 +2,7 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { retryChannel } from "@/common/contract/crashedPage";
 import type { Target } from "@/desktop/chromium/devTools";
 import type { ChromiumPage } from "@/desktop/chromium/page";
@@ -27,7 +27,6 @@ beforeAll(async () => {
   fixture = await TestDesktop.start(html);
   await writeFile(join(fixture.folder, "pages", "test", "test.js"), script);
   const { published, channels } = fixture.desktop;
-  published.set("token", 41);
   published.setFunction("readCount", () => count);
   channels.on("count", () => {
     count++;
@@ -38,6 +37,8 @@ beforeAll(async () => {
   await new Promise<void>((resolve) => outside.listen(0, "127.0.0.1", resolve));
   outsideAddress = `http://127.0.0.1:${(outside.address() as AddressInfo).port}/`;
 });
+
+afterEach(() => fixture.closeWindows());
 
 afterAll(async () => {
   outside.close();
@@ -70,6 +71,7 @@ const reloaded = (window: AppWindow, reload = (): void => window.page.reload()):
   });
 
 test("published values are there before a page's first script, and new ones before any later message", async () => {
+  fixture.desktop.published.set("token", 41);
   const { page } = await open();
   expect(await page.run("atStart")).toEqual([41, count, "undefined"]);
   await page.run('void desktop.on("changed", () => (window.seen = desktop.getGlobal("token")))');
@@ -134,11 +136,13 @@ test("an outside page sees neither bridge nor published values, and its start sc
     `desktop.on("didLogin", () => {});
     window.answers = Promise.all(["open", "closed"].map((name) => desktop.invoke(name).catch(() => "refused")));`,
   );
-  desktop.channels.handle("closed", () => "secret");
-  desktop.channels.handle(
-    "open",
-    (from) => from.isOwnPage,
-    (from) => from.frameUrl === outsideAddress,
+  onTestFinished(desktop.channels.handle("closed", () => "secret"));
+  onTestFinished(
+    desktop.channels.handle(
+      "open",
+      (from) => from.isOwnPage,
+      (from) => from.frameUrl === outsideAddress,
+    ),
   );
   const window = await open({ startScript }, outsideAddress);
   expect(await window.page.run("answers")).toEqual([false, "refused"]);
@@ -237,7 +241,7 @@ test("real files have a path, also folders and odd names; what a script makes ha
   const window = await open();
   const files = [join(fixture.folder, "报告 #1 100%.txt"), join(fixture.folder, "a folder")];
   await writeFile(files[0]!, "text");
-  await mkdir(files[1]!);
+  await mkdir(files[1]!, { recursive: true });
   await window.page.run(`void Object.assign(document.body, { ondragover: (event) => event.preventDefault(), ondrop(event) {
     event.preventDefault();
     window.paths = desktop.filePaths([...event.dataTransfer.files, new File(["text"], "made.txt")]);

@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from "node:timers/promises";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { TestDesktop, testPage } from "@/desktop/chromium/testDesktop.fixture";
 import { eventually, TestDisplay } from "@/desktop/testDisplay.fixture";
 import type { AppWindow, WindowOptions } from "@/desktop/types";
@@ -17,6 +17,8 @@ beforeAll(async () => {
   display = await TestDisplay.start();
   fixture = await TestDesktop.start(html, display.name);
 });
+
+afterEach(() => fixture.closeWindows());
 
 afterAll(async () => {
   await fixture.close();

@@ -1,6 +1,6 @@
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test } from "vitest";
 import { TestDesktop, testPage } from "@/desktop/chromium/testDesktop.fixture";
 import { eventually, TestDisplay } from "@/desktop/testDisplay.fixture";
 import type { AppWindow } from "@/desktop/types";
@@ -27,6 +27,8 @@ beforeAll(async () => {
   [fixture, other] = await Promise.all([TestDesktop.start(html, display.name), TestDesktop.start(html, display.name)]);
 });
 
+afterEach(() => [fixture, other].forEach((one) => one.closeWindows()));
+
 afterAll(async () => {
   await Promise.all([fixture.close(), other.close()]);
   await display.close();
@@ -49,10 +51,11 @@ test("a file goes from a page into another program, and within our own windows w
   const own = await open(fixture, 400, "move");
   const foreign = await open(other, 750, "copy");
   const ends: number[] = [];
-  fixture.desktop.channels.on("drag", ({ window }) => {
+  const undo = fixture.desktop.channels.on("drag", ({ window }) => {
     const icon = join(fixture.folder, "icon.svg");
     void fixture.desktop.drag.start(window, { file, icon, data: { nb_ids: '["1"]' } }).then(() => ends.push(1));
   });
+  onTestFinished(undo);
   for (const [target, x] of [
     [own, 500],
     [foreign, 850],

@@ -121,6 +121,7 @@ test("keeps files with a hash in their name for good, and asks about the others 
 });
 
 test("forwards to a listed host without the page's own headers, and leads redirects back", async () => {
+  asked.length = 0;
   const answer = await ask("/~/drive.test/a%20b?c=d", { "content-type": "text/plain", referer: "x" }, "body");
   const headers = { "content-type": "text/plain", "content-length": "4" };
   expect(asked).toEqual([{ url: "https://drive.test/a%20b?c=d", method: "POST", headers, body: "body" }]);

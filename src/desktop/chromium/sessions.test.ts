@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { Readable } from "node:stream";
 import { text } from "node:stream/consumers";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import type { BrowserProcess } from "@/desktop/chromium/browserProcess";
 import type { Target } from "@/desktop/chromium/devTools";
 import { listenOnLoopback } from "@/desktop/chromium/loopbackServer";
@@ -112,7 +112,9 @@ async function openDocument(partition: string): Promise<Target> {
 test("names the browser and changes headers for pages, their service workers and the shell's own requests", async () => {
   const docs = sessions.named("docs");
   await docs.setUserAgent("Nimbra/3");
-  docs.onRequestHeaders(["drive.test"], (_url, headers) => ({ ...headers, "user-agent": `${headers["user-agent"]} halyx` }));
+  onTestFinished(
+    docs.onRequestHeaders(["drive.test"], (_url, headers) => ({ ...headers, "user-agent": `${headers["user-agent"]} halyx` })),
+  );
   const page = await openDocument("docs");
   const answers = [await fetchText(page, "/headers"), await fetchText(page, "/through")];
   const own = await docs.request({ url: "https://drive.test/headers" });
@@ -130,18 +132,17 @@ test("answers requests in the place of the network while it is switched on", asy
     const data = `${method} ${Buffer.concat(uploadData).toString()}`;
     return { statusCode: 200, headers: { "content-encoding": "gzip", "set-cookie": ["a=1", "b=2"] }, data };
   });
-  expect(await fetchText(page, "/headers", { method: "POST", body: "报告" })).toBe("POST 报告");
+  // The browser tells a page of it a moment after its answer to us.
+  await expect.poll(() => fetchText(page, "/headers", { method: "POST", body: "报告" })).toBe("POST 报告");
   expect(await fetchText(page, "/through")).toBe("GET ");
   expect(await fetchText(page, "/gone")).toContain("Failed to fetch");
   expect(await fetchText(page, "/other")).toContain("GET /other a=1; b=2");
   await docs.answerRequests(async () => ({ statusCode: 200, headers: {}, data: "ours" }), ["https://drive.test/oth*r?*"]);
-  expect(await Promise.all(["/other?1", "/other/1", "/headers"].map((path) => fetchText(page, path)))).toEqual([
-    "ours",
-    expect.stringContaining("GET /other/1"),
-    expect.stringContaining("user-agent"),
-  ]);
+  await expect
+    .poll(() => Promise.all(["/other?1", "/other/1", "/headers"].map((path) => fetchText(page, path))))
+    .toEqual(["ours", expect.stringContaining("GET /other/1"), expect.stringContaining("user-agent")]);
   await docs.answerRequests(null);
-  expect(await fetchText(page, "/through")).toContain("user-agent");
+  await expect.poll(() => fetchText(page, "/through")).toContain("user-agent");
 });
 
 test("opens the company's server and our own pages to those alone who may", async () => {
@@ -211,9 +212,10 @@ test("gives what opens our pages to no other program of this machine", async () 
 
 test("fails a request when the company's proxy refuses the login, and recovers with the next setting", async () => {
   const page = await open("default", "http://drive.test/");
+  onTestFinished(() => sessions.default.setProxy({ rules: "", bypass: "" }));
   await sessions.default.setProxy({ rules: await network.startHttpProxy(), bypass: "" });
   expect(await fetchText(page, "/refused")).toContain("Failed to fetch");
-  sessions.default.onProxyLogin(async () => proxyLogin);
+  onTestFinished(sessions.default.onProxyLogin(async () => proxyLogin));
   expect(await fetchText(page, "/allowed")).toContain("GET /allowed");
   await sessions.default.setProxy({ rules: "", bypass: "" });
   expect(await fetchText(page, "/direct")).toContain("GET /direct");

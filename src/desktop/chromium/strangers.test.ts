@@ -1,6 +1,6 @@
 import { createServer, type Server } from "node:http";
 import { setTimeout as sleep } from "node:timers/promises";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test } from "vitest";
 import type { Target } from "@/desktop/chromium/devTools";
 import { listenOnLoopback } from "@/desktop/chromium/loopbackServer";
 import type { ChromiumPage } from "@/desktop/chromium/page";
@@ -54,6 +54,8 @@ beforeAll(async () => {
 
 beforeEach(() => void (heard = []));
 
+afterEach(() => fixture.closeWindows());
+
 afterAll(async () => {
   server.closeAllConnections();
   server.close();
@@ -99,6 +101,7 @@ test("a stranger runs no script in the page of ours that follows it", async () =
 test("what a page of ours has asked for is not told to the stranger that follows it", async () => {
   let answer = (_secret: string): void => {};
   const undo = fixture.desktop.channels.handle("secret", () => new Promise((resolve) => (answer = resolve)));
+  onTestFinished(undo);
   const window = await open(outside, testPage);
   await window.page.run(`void desktop.invoke("secret")`);
   await window.page.load(outside);
@@ -106,7 +109,6 @@ test("what a page of ours has asked for is not told to the stranger that follows
   answer("secret");
   await settled(window);
   expect(await window.page.run("window.stolen")).toBeUndefined();
-  undo();
 });
 
 test("no page of ours opens because the address of a stranger leads there", async () => {
@@ -155,6 +157,7 @@ test("of the files that a stranger sends by itself only the first is taken, and 
     heard.push(new URL(download.url).search);
     download.setSavePath(`${fixture.folder}/${heard.length}`);
   });
+  onTestFinished(undo);
   const window = await open(outside);
   await window.page.run(`(async () => {
     for (let times = 0; times < 5; times++) {
@@ -162,6 +165,7 @@ test("of the files that a stranger sends by itself only the first is taken, and 
       await new Promise((resolve) => setTimeout(resolve, 200));
     }
   })()`);
+  await eventually(() => expect(heard).toHaveLength(1));
   await settled(window);
   expect(heard).toEqual(["?0"]);
   await window.page.run(`void (onclick = () => void (location = "/file?clicked"))`);
@@ -169,11 +173,11 @@ test("of the files that a stranger sends by itself only the first is taken, and 
   for (const type of ["mousePressed", "mouseReleased"] as const)
     await target.send("Input.dispatchMouseEvent", { type, x: 50, y: 50, button: "left", clickCount: 1 });
   await eventually(() => expect(heard).toEqual(["?0", "?clicked"]));
-  undo();
 });
 
 test("a stranger that loads itself anew does not count as clicked", async () => {
   const undo = fixture.desktop.sessions.default.onDownload(({ url }) => heard.push(url));
+  onTestFinished(undo);
   const window = await open();
   for (let times = 0; times < 3; times++) {
     await window.page.load(outside);
@@ -184,7 +188,6 @@ test("a stranger that loads itself anew does not count as clicked", async () => 
     })()`);
     await settled(window);
   }
-  undo();
   expect(heard).toEqual([]);
 });
 

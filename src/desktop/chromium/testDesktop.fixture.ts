@@ -63,6 +63,11 @@ export class TestDesktop {
     return test;
   }
 
+  /** Between tests: one that has failed leaves its windows, and they are in the way of the next. */
+  closeWindows(): void {
+    for (const window of this.desktop.windows.all()) window.destroy();
+  }
+
   async close(): Promise<void> {
     await this.desktop.end();
     await rm(this.folder, { recursive: true, force: true });

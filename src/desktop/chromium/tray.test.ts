@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn, spawnSync } from "node:child_process";
 import { setTimeout as sleep } from "node:timers/promises";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import { TestDesktop } from "@/desktop/chromium/testDesktop.fixture";
 import { eventually, TestDisplay } from "@/desktop/testDisplay.fixture";
 
@@ -19,7 +19,6 @@ beforeAll(async () => {
 });
 
 afterAll(async () => {
-  panel?.kill();
   await fixture.close();
   await display.close();
   expect(fixture.faults).toEqual([]);
@@ -27,6 +26,10 @@ afterAll(async () => {
 
 test.skipIf(!hasPanel)("the icon stands in a panel that comes later or starts anew, and feels its clicks", async () => {
   const tray = fixture.desktop.trays.create();
+  onTestFinished(() => {
+    tray.destroy();
+    panel?.kill();
+  });
   const clicks: string[] = [];
   for (const name of ["click", "rightClick"] as const) tray.on(name, () => clicks.push(name));
   for (const start of [1, 2]) {
