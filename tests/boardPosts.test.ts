@@ -28,11 +28,13 @@ test("a member copies a colleague's post into one of their own, reacts to it, an
   await posts.waitFor();
 
   // Whoever reads the last post still does so in a smaller window, where the browser scrolls by itself.
+  const list = page.locator(".blackboard_post_list");
+  const belowView = () => list.evaluate((one) => one.scrollHeight - one.scrollTop - one.clientHeight);
+  await expect.poll(belowView).toBeLessThan(2);
   await page.waitForTimeout(500);
   await page.setViewportSize({ width: 880, height: 580 });
   await page.waitForTimeout(500);
-  const list = page.locator(".blackboard_post_list");
-  expect(await list.evaluate((one) => one.scrollHeight - one.scrollTop - one.clientHeight)).toBeLessThan(2);
+  await expect.poll(belowView).toBeLessThan(2);
 
   const box = await posts.locator(".nb_postContent").boundingBox();
   if (!box) throw new Error("the post has no place");

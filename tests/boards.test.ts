@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { openBoard, postsOf as posts } from "./boardsOnView";
 import { keptTexts, leftProcesses, newProfile, startForTest } from "./nimbra";
 
@@ -27,8 +27,12 @@ test("whoever reads older posts stays there, and misses nothing when the connect
       const first = all.find((post) => post.getBoundingClientRect().top >= top);
       return [first.dataset.floor, Math.round(first.getBoundingClientRect().top)];
     });
-  await page.waitForTimeout(500); // the wheel's last turn runs out
-  const place = await placeOfFirst();
+  let place: unknown;
+  await vi.waitFor(async () => {
+    place = await placeOfFirst();
+    await page.waitForTimeout(500);
+    expect(await placeOfFirst()).toEqual(place); // the wheel's last turn has run out
+  });
   await control.writePost(colleague, boardId, "第一条");
   await page.getByRole("button", { name: "回到最新位置" }).waitFor();
   expect(await placeOfFirst()).toEqual(place);

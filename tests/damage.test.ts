@@ -5,7 +5,7 @@ import { limitFileSize } from "@/common/node/fullDisk.fixture";
 import { Sealer } from "@/common/node/sealer";
 import { openBoard } from "./boardsOnView";
 import { rowOf } from "./filesOnView";
-import { browserOf, newProfile, pageNamed, processesOf, serviceOf, startForTest } from "./nimbra";
+import { browserOf, keptTexts, newProfile, pageNamed, processesOf, serviceOf, startForTest } from "./nimbra";
 
 async function readLog(profile: string): Promise<string> {
   const folder = join(profile, "NimbraLocalLog");
@@ -96,7 +96,7 @@ test("when the browser is lost, windows come back where they were, with what was
   const [, board] = await control.boardsOf(vid);
   const boards = await openBoard(nimbra, board!.id);
   await boards.locator("[contenteditable=true]").first().pressSequentially("还没发出去");
-  await boards.waitForTimeout(1_500); // drafts are written a second after the last change
+  await expect.poll(() => keptTexts(boards)).toContain("还没发出去");
   for (const pid of await processesOf(profile)) {
     const commandLine = await readFile(`/proc/${pid}/cmdline`, "utf8").catch(() => "");
     if (commandLine.includes("--user-data-dir") && !commandLine.includes("--type=")) process.kill(pid, "SIGKILL");

@@ -38,17 +38,19 @@ test("an input method writes over a selection that ends with a mention, and besi
       await input.send("Input.imeSetComposition", { text: step, selectionStart: step.length, selectionEnd: step.length });
     await input.send("Input.insertText", { text: steps.at(-1) ?? "" });
   };
+  /** No hand is faster than the browser's news of a selection. */
+  const selectionHeard = () => page.evaluate("new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve, 100)))");
   await type("a");
   await mention("陈思远");
   await press("Backspace"); // the blank behind it
   await composeWith("n", "ni", "你");
   expect(await text().innerText()).toBe("a@陈思远你");
   await press("ArrowLeft", "ArrowLeft");
-  await page.waitForTimeout(100);
+  await selectionHeard();
   await composeWith("h", "好");
   expect(await text().innerText()).toBe("a好@陈思远你");
   await press("End", "ArrowLeft", "Shift+Home");
-  await page.waitForTimeout(100); // no hand is faster than the browser's news of a selection
+  await selectionHeard();
   await composeWith("z", "zai", "在");
   expect(await text().innerText()).toBe("在你");
 });
