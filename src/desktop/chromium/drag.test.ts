@@ -11,7 +11,7 @@ const html = `<!doctype html><title>test</title><body style="height: 100vh">
 /** Gives every drag of its own to the shell, and takes whatever comes. Only our own windows may move: others would take the file away. */
 const script = `(effect) => {
   addEventListener("dragstart", (event) => { event.preventDefault(); desktop.send("drag"); });
-  addEventListener("dragover", (event) => { event.preventDefault(); event.dataTransfer.dropEffect = effect; window.isAbove = true; });
+  addEventListener("dragover", (event) => { event.preventDefault(); event.dataTransfer.dropEffect = effect; window.looks++; });
   addEventListener("drop", (event) => {
     event.preventDefault();
     window.dropped = [event.dataTransfer.files[0]?.name, event.dataTransfer.getData("nb_ids")];
@@ -62,11 +62,12 @@ test("a file goes from a page into another program, and within our own windows w
     [source, 200],
   ] as const) {
     const count = ends.length;
-    await target.page.run("window.isAbove = false");
+    await target.page.run("window.looks = 0");
     const from = [70 + 30 * count, 150] as const; // two presses in one place are a double click
     await display.drag(from, [x, 300], async () => {
-      expect(await target.page.run("window.isAbove")).toBe(true);
-      display.nudge([x - 5, 300]); // the browser answers with what the page has said of the place before
+      // The browser answers with what the page has said of the place before.
+      expect(await target.page.run("window.looks")).toBeGreaterThan(2);
+      display.nudge([x - 5, 300]);
     });
     await eventually(async () => expect(await target.page.run("window.dropped")).toEqual(["会议 #1.txt", '["1"]']));
     await eventually(() => expect(ends).toHaveLength(count + 1));
