@@ -34,6 +34,16 @@ export function readFileOrder(text = ""): FileOrder {
   const sortKey = key in SORT_KEYS_KV ? (key as FileOrder["sortKey"]) : "FileName";
   return { sortKey, sortType: type === "down" ? "down" : "up" };
 }
+
+/** People look for the newest and the largest. */
+const fromTheTop: readonly string[] = [SORT_KEYS.MODIFYTIME, SORT_KEYS.SIZE];
+
+/** After a click on the head of a column: the same one once more is the other way round. */
+export function sortTypeAfter(order: { readonly sortKey: string; readonly sortType: SortType }, clicked: string): SortType {
+  if (clicked === order.sortKey) return order.sortType === "up" ? "down" : "up";
+  return fromTheTop.includes(clicked) ? "down" : "up";
+}
+
 /** For the service. */
 export const orderNumbers = ({ sortKey, sortType }: FileOrder) => ({
   sortType: SORT_KEYS_KV[sortKey],

@@ -2,16 +2,13 @@ import { computed } from "vue";
 import type { SpaceItem } from "@/common/contract/spaceItem";
 import { getValidTypeOrDefault } from "@/renderer/files/list/fileListLayout";
 import type { FileListViewType } from "@/renderer/files/list/FileListProps";
-import { orderNumbers, readFileOrder, SORT_KEYS_KV, type FileOrder } from "@/renderer/items/sortKeys";
+import { orderNumbers, readFileOrder, SORT_KEYS_KV, sortTypeAfter, type FileOrder } from "@/renderer/items/sortKeys";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/platform/useStore";
 
 type SortKey = FileOrder["sortKey"];
 const isSortKey = (text: string): text is SortKey => text in SORT_KEYS_KV;
-
-/** People look for the newest and the largest. */
-const fromTheTop: readonly SortKey[] = ["ModifyTime", "FileSize"];
 
 /** Each space is shown as the member has left it: as list or tiles, and in which order. */
 export function useListSettings(spaceId: () => string) {
@@ -33,12 +30,9 @@ export function useListSettings(spaceId: () => string) {
     sortKey,
     sortType,
     order: () => orderNumbers(order.value),
-    /** The same order once more is the other way round. */
     changeOrder(key: string): void {
       if (!isSortKey(key)) return;
-      const first = fromTheTop.includes(key) ? "down" : "up";
-      const next = key === sortKey.value ? (sortType.value === "up" ? "down" : "up") : first;
-      const text = `${key}|${next}`;
+      const text = `${key}|${sortTypeAfter(order.value, key)}`;
       keep({ sortType: text }, Api.updateCurRoomSortType({ roomId: spaceId(), sortType: text }));
     },
     currentFileListViewType: computed(() => getValidTypeOrDefault(space.value?.viewType)),

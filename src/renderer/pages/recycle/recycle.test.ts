@@ -67,9 +67,15 @@ async function open(answers: Readonly<Record<string, (...args: never[]) => unkno
   };
 }
 
-test("the newest deletion stands on top, and what comes back leaves the list", async () => {
-  const { names, choose, act, asked } = await open();
-  expect(names()).toEqual(["c", "b", "a"]);
+test("the newest deletion stands on top, names begin with the first, and what comes back leaves the list", async () => {
+  const { names, choose, act, asked, root } = await open();
+  const orders = [names()];
+  for (const title of ["名称", "名称", "删除时间"]) {
+    [...root.querySelectorAll("button")].find(({ textContent }) => textContent?.includes(title))?.click();
+    await flushPromises();
+    orders.push(names());
+  }
+  expect(orders.map((order) => order.join(""))).toEqual(["cba", "abc", "cba", "cba"]);
   await choose("b");
   await act("恢复", "恢复");
   expect(asked).toContain("FileOperator.restoreDirectoryOrFileInRecycle");

@@ -4,13 +4,14 @@ import type { TrashItem } from "@/common/contract/fileListFetcher";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { useAliasNames } from "@/renderer/files/folder/useAliasNames";
+import { sortTypeAfter, type SortType } from "@/renderer/items/sortKeys";
 import { useMemberNames } from "@/renderer/members/useMemberNames";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/platform/useStore";
 import { readSpaces } from "@/renderer/spaces/readSpaces";
 
-type Order = { readonly sortKey: string; readonly sortType: "up" | "down" };
+type Order = { readonly sortKey: string; readonly sortType: SortType };
 
 const byText = new Intl.Collator("zh-CN", { numeric: true });
 
@@ -89,8 +90,7 @@ export function useTrash() {
     order,
     load,
     sort(sortKey: string): void {
-      const isAgain = order.value.sortKey === sortKey;
-      order.value = { sortKey, sortType: isAgain && order.value.sortType === "down" ? "up" : "down" };
+      order.value = { sortKey, sortType: sortTypeAfter(order.value, sortKey) };
     },
     remove(files: ReadonlyArray<Pick<UIFileItem, "id">>): void {
       const gone = new Set(files.map(({ id }) => id));
