@@ -13,7 +13,7 @@ const writtenOn = (base: string, text: string) =>
 
 /** The space "a" of the company "8", whose announcement colleagues can change. */
 async function openSpace() {
-  const server = { text: "一", isRead: true, isDown: false, refusesWrites: false };
+  const server = { text: "一", isRead: true, isDown: false, refusesWrites: false, held: undefined as Promise<void> | undefined };
   const asked: string[] = [];
   const spaceId = shallowRef("a");
   let shown!: ReturnType<typeof useSpaceAnnouncement>;
@@ -27,13 +27,16 @@ async function openSpace() {
       },
     },
     {
-      service(method, [of]) {
+      async service(method, [of]) {
         if (!method.startsWith("WhiteBoardManager.")) return undefined;
         if (server.isDown) throw -1;
         asked.push(method.split(".")[1] ?? "");
         const isHere = (of as { readonly space_id: string }).space_id === "a";
-        if (method.endsWith("getwhiteboard"))
-          return { content: isHere ? JSON.stringify({ ...recordOf(server.text), summary: server.text }) : "", vid: "7", time: 1 };
+        if (method.endsWith("getwhiteboard")) {
+          const { text, held } = server;
+          await held;
+          return { content: isHere ? JSON.stringify({ ...recordOf(text), summary: text }) : "", vid: "7", time: 1 };
+        }
         if (method.endsWith("getreadrecord")) return { has_readed: server.isRead };
         if (method.endsWith("setwhiteboard") && server.refusesWrites) throw DriveResult.notAllowed;
         return undefined;
@@ -59,6 +62,18 @@ test("a colleague's change shows in an open strip, which stays open and counts a
   expect([shown.showAnnounceContent.value, shown.hasReadAnnounce.value]).toEqual([true, true]);
   expect(shown.announcement.value?.summary).toBe("三");
   expect(asked.filter((name) => name === "setreadrecord")).toHaveLength(2);
+});
+
+test("the newest text shows, whichever answer comes last", async () => {
+  const { shown, server, changeByColleague } = await openSpace();
+  let answer = (): void => {};
+  server.held = new Promise((resolve) => (answer = resolve));
+  await changeByColleague("二");
+  server.held = undefined;
+  await changeByColleague("三");
+  answer();
+  await flushPromises();
+  expect(shown.announcement.value?.summary).toBe("三");
 });
 
 test("a tick in an old view is not saved: the new text shows", async () => {

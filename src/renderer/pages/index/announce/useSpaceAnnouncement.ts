@@ -39,15 +39,18 @@ export function useSpaceAnnouncement(spaceId: () => string) {
     if (showAnnounceContent.value) markRead();
   }
 
+  /** Of changes in quick succession the last answer need not be the newest. */
+  let readings = 0;
   async function load(): Promise<void> {
-    const id = spaceId();
+    const reading = ++readings;
+    const of = announcementOf(spaceId());
     try {
-      const [next, record] = await Promise.all([read(id), Api.getreadrecord(announcementOf(id))]);
-      if (id !== spaceId()) return;
+      const [next, record] = await Promise.all([read(of.space_id), Api.getreadrecord(of)]);
+      if (reading !== readings) return;
       take(next, record?.has_readed ?? true);
       hasFailed.value = false;
     } catch {
-      if (id === spaceId()) hasFailed.value = true; // logged there
+      if (reading === readings) hasFailed.value = true; // logged there
     }
   }
   watch(
