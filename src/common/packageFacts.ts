@@ -24,6 +24,8 @@ type BuildInfo = {
   readonly BRANCH: string;
   readonly isForceStandalongLogin: string;
   readonly ISTEST?: string | boolean;
+  /** Online documents have an icon of their own in the tray. */
+  readonly SHOW_TRAY?: string | boolean;
   /** The maker's drive service, and the one that developers' builds ask instead. */
   readonly driveHost: string;
   readonly testHost: string;

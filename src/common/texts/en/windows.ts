@@ -19,6 +19,8 @@ export const windows: Record<keyof typeof sameKeys, string> = {
   打开主窗口: "Open main window",
   关闭窗口: "Close window",
   退出Nimbra: "Quit Nimbra",
+  退出Lettrio: "Quit Lettrio",
+  打开用户文件目录: "Open the folder of user data",
   撤销: "Undo",
   重做: "Redo",
   剪切: "Cut",

@@ -1,3 +1,5 @@
+import { routingPage } from "@/common/constants/driveHost";
+import { LETTRIO_TYPE } from "@/common/constants/LettrioConstants";
 import type { DocCookieKind, DocCookies } from "@/common/contract/documentWindows";
 import type { FileFilter, WindowBounds, WindowPlace } from "@/common/contract/shellModules";
 import type { Preference } from "@/common/node/Preference";
@@ -110,6 +112,13 @@ export class LettrioWindowController extends DocumentWindows implements ShellMod
     if (this.desktop.windows.hasPage(page)) return this.createWindow(page, request);
     this.log.error(`this build has no page "${page}"`);
     return undefined;
+  }
+
+  /** What developers choose there leads the requests of documents. */
+  openRoutingPage(): void {
+    const looks = { frame: true, width: 900, height: 600, partition: LETTRIO_TYPE.SESSION_PARTITION };
+    const window = this.getWindowByBizId(routingPage) ?? this.createWindow(routingPage, { id: routingPage, ...looks });
+    this.showOnTop(window);
   }
 
   // ---- what pages ask

@@ -8,6 +8,7 @@ import { followDocumentCommands } from "@/main/faces/lettrio/followDocumentComma
 import { HotRunHelper } from "@/main/faces/lettrio/HotRunHelper";
 import { LettrioNotices } from "@/main/faces/lettrio/LettrioNotices";
 import { LettrioSchemaProtocolController } from "@/main/faces/lettrio/LettrioSchemaProtocolController";
+import { LettrioTrayController } from "@/main/faces/lettrio/LettrioTrayController";
 import { LettrioWindowController } from "@/main/faces/lettrio/LettrioWindowController";
 import type { ShellModuleTable } from "@/main/lib/ShellModule";
 import { faceId } from "@/main/windows/BaseWindowController";
@@ -46,6 +47,7 @@ export function addLettrioFace(shell: Shell) {
   const hotRun = new HotRunHelper(preference);
   followDocumentCommands(shell, { windows, commands, hotRun });
   makeReady(shell, windows, hotRun);
+  new LettrioTrayController(shell, windows);
   return {
     LettrioWindowController: windows,
     LettrioSchemaProtocolController: commands,

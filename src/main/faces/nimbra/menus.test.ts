@@ -1,4 +1,5 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
+import { buildInfo } from "@/common/packageFacts";
 import { clickMenuItem, findMenuItem } from "@/desktop/system/menus";
 import type { MenuItem } from "@/desktop/types";
 import { openMainWindow, storedSession } from "@/main/scriptedShell.fixture";
@@ -27,6 +28,19 @@ test("debug mode comes and goes by its keys, with a menu of its own and the tray
   hotkeys.press(toggleDebug);
   expect(labels(menus.applicationMenu())).not.toContain("Debug");
   await expect.poll(() => trays.shown.size).toBe(0);
+});
+
+test("in builds that say so online documents have an icon of their own beside the drive's, in debug mode alone", async () => {
+  const build = buildInfo as { SHOW_TRAY?: string };
+  build.SHOW_TRAY = "true";
+  onTestFinished(() => void (build.SHOW_TRAY = "false"));
+  const { desktop } = await openMainWindow();
+  const { hotkeys, trays } = desktop;
+  hotkeys.press(toggleDebug);
+  const menus = () => [...trays.shown].map(({ menu }) => labels(menu));
+  expect(menus()).toContainEqual(["Debug", "退出Lettrio"]);
+  hotkeys.press(toggleDebug);
+  await expect.poll(menus).toEqual([]);
 });
 
 test("without Halyx the icon stays, and its menu follows the sign-in and ends the program", async () => {
