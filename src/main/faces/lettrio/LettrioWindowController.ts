@@ -20,6 +20,7 @@ type Query = Readonly<Record<string, unknown>>;
 /** The windows of online documents, the one that lists them, and the one in which forms are made. */
 export class LettrioWindowController extends DocumentWindows implements ShellModule<"LettrioWindowController"> {
   private readonly mainBounds: KeptBounds;
+  private readonly formBounds: KeptBounds;
   /** The last one used comes last. */
   private readonly used = new Set<AppWindow>();
   private opening: Promise<AppWindow | undefined> | undefined;
@@ -27,6 +28,7 @@ export class LettrioWindowController extends DocumentWindows implements ShellMod
   constructor(needs: DocumentWindowNeeds & { readonly preference: Preference }) {
     super(needs);
     this.mainBounds = new KeptBounds(needs.preference, needs.desktop.screens, "lettrioMainWindowBounds");
+    this.formBounds = new KeptBounds(needs.preference, needs.desktop.screens, "lettrioMainFormWindowBounds");
     needs.desktop.app.on("windowFocus", (window) => {
       if (window.appId !== this.appId) return;
       this.used.delete(window);
@@ -99,12 +101,18 @@ export class LettrioWindowController extends DocumentWindows implements ShellMod
   // ---- forms
 
   async openMainFormWindow(isPreRender = false, query: Query = {}): Promise<void> {
-    const fixed = { ...formSize, resizable: false, maximizable: false };
-    const window = this.getWindowByBizId(formId) ?? this.openPage("form.html", { id: formId, ...fixed });
+    const { x, y } = await this.formBounds.read();
+    const window = this.getWindowByBizId(formId) ?? this.createFormWindow({ x, y });
     if (!window) return;
     this.reopenWhenLost(window, () => this.openMainFormWindow(false, query));
     window.page.send("showFormWindow", { name: formId, query });
     if (!isPreRender) this.showOnTop(window);
+  }
+
+  private createFormWindow(place: Pick<WindowBounds, "x" | "y">): AppWindow | undefined {
+    const window = this.openPage("form.html", { id: formId, ...formSize, ...place, resizable: false, maximizable: false });
+    if (window) this.formBounds.follow(window);
+    return window;
   }
 
   /** Hidden, until somebody shows it. */

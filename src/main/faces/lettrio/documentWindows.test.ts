@@ -118,3 +118,18 @@ test("the template store is asked for in the list of documents, which is opened 
   const page = pageOf((await windows.getInstanceMainWindow())?.id);
   expect(told(page, "redirectRouter")).toEqual([{ name: "home", query: { focusTab: "xls", isCreate: true } }]);
 });
+
+test("the window in which forms are made opens where it stood last", async () => {
+  const { desktop, modules } = await openPage();
+  const formWindow = () => desktop.windows.all().find((window) => desktop.pageOf(window).url().endsWith("form.html"));
+  const openForm = async () => {
+    await modules.LettrioWindowController.openMainFormWindow();
+    await desktop.settled();
+    return formWindow();
+  };
+  const window = await openForm();
+  window?.setPosition(140, 90);
+  window?.close();
+  await desktop.settled();
+  expect((await openForm())?.bounds()).toMatchObject({ x: 140, y: 90, width: 652, height: 682 });
+});
