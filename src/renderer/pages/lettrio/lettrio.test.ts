@@ -117,6 +117,20 @@ test.each([
   await vi.waitFor(() => expect(created).toHaveBeenCalledWith(kind, { spaceId: "s", folderId: "s_d1" }));
 });
 
+test.each([
+  { jump_url: "https://drive.test/cgi-bin/doc/formcol/home?extra_data=%7B%7D#/create?", isElsewhere: false },
+  { jump_url: "https://forms.test/new", isElsewhere: true },
+])("forms are made where the company says: $jump_url", async ({ jump_url, isElsewhere }) => {
+  created.mockClear();
+  const form = { open: true, icon: "", jump_url, title: "问卷", type: 1 };
+  const { root, bridge } = await openWindow((method) => (method === "DocManager.getBannerInfo" ? { form } : undefined));
+  const entry = () => [...root.querySelectorAll("button")].find(({ textContent }) => textContent?.trim() === "问卷");
+  await expect.poll(entry).toBeDefined();
+  entry()?.click();
+  const shown = () => bridge.sent.some(([name]) => name.endsWith("getOrOpenInnerBrowser"));
+  await expect.poll(() => [shown(), created.mock.calls.length]).toEqual(isElsewhere ? [true, 0] : [false, 1]);
+});
+
 test("of a long list the few documents of a kind are found, however far down they lie", async () => {
   const words = storedRows(400).map((row) => ({ ...row, file_type: FileType.kEntryWordV2 }));
   const rows = [...words, storedRow("最后一张表 999", { file_type: FileType.kEntryExcelV2 })];

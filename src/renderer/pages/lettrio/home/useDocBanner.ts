@@ -1,5 +1,6 @@
-import { reactive } from "vue";
+import { computed, reactive } from "vue";
 import type { DocBanner } from "@/common/contract/documentServices";
+import { readDocumentAddress } from "@/common/wire/documents";
 import { useSchemaAdpter } from "@/renderer/links/useSchemaAdpter";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform, useShellEvent } from "@/renderer/platform/platform";
@@ -39,5 +40,10 @@ export function useDocBanner() {
 
   const openLink = ({ url, isOpenLettrioWebview }: Link): Promise<void> =>
     isOpenLettrioWebview ? schemaAdpterUtils.handleInnerLink(url) : schemaAdpterUtils.handleOpenDefaultBrowser(url);
-  return { bannerConfig, toolbarItemConfig, openLink };
+  /** Where the company has members make forms, if not here. */
+  const formsElsewhere = computed(() => {
+    const { url } = toolbarItemConfig;
+    return url && readDocumentAddress(url)?.page !== "newForm" ? () => void openLink(toolbarItemConfig) : undefined;
+  });
+  return { bannerConfig, toolbarItemConfig, formsElsewhere, openLink };
 }
