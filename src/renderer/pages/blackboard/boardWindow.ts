@@ -8,6 +8,7 @@ import { createHostUtils, type HostRoad, type HostUtils } from "@/renderer/pages
 import { createLatestPosts } from "@/renderer/pages/blackboard/latestPosts";
 import { NoticeCenter } from "@/renderer/pages/blackboard/notices/noticeCenter";
 import { createPeople } from "@/renderer/pages/blackboard/people";
+import { createSharedLinks } from "@/renderer/pages/blackboard/sharedLinks";
 import { createUnreadCounts } from "@/renderer/pages/blackboard/unreadCounts";
 import type { Platform } from "@/renderer/platform/platform";
 
@@ -55,6 +56,7 @@ function createActions(store: BoardStore, $bus: Events<BoardEvents>, Api: Platfo
     ...createBoardLists(store, Api),
     ...createLatestPosts($bus, Api),
     ...createPeople(store, Api),
+    ...createSharedLinks($bus, Api),
     ...createUnreadCounts(store, Api),
     /** The member's own switches: those of each board, and the experimental ones. */
     async updateUserConfig(): Promise<void> {

@@ -1,7 +1,7 @@
 import { flushPromises } from "@vue/test-utils";
 import { defineComponent, h } from "vue";
 import { expect, test, vi } from "vitest";
-import type { BlackboardInfo, BlackboardPost, RichMessageItem } from "@/common/contract/boardRecords";
+import type { BlackboardInfo, BlackboardPost, RichMessage, RichMessageItem } from "@/common/contract/boardRecords";
 import { reactionChoices } from "@/common/emoji";
 import { boards } from "@/common/packageFacts";
 import { openBoardPage } from "@/renderer/pages/blackboard/boardPage.fixture";
@@ -110,6 +110,41 @@ test("links to shared files show as cards, four at most, unless a bot tells of t
     true,
     false,
     false,
+  ]);
+});
+
+test("cards are looked up together, and what the network has kept back comes when it is there again", async () => {
+  const card = (link_url: string): RichMessage => ({
+    contenttype: 13,
+    "hx_richmessage_bb.LINK_MESSAGE": { link_url, title: "", "hx_richmessage_bb.NEW_GYDOC_MESSAGE": { title: "" } },
+  });
+  const picture = { file_id: "f", file_name: "a.png", width: 9, height: 9 };
+  const messages = [richText(""), { contenttype: 19, "hx_richmessage_bb.FILE_MESSAGE": picture }, card("a"), card("b")];
+  const asked: unknown[] = [];
+  let isOnline = false;
+  const { root, board: window } = await open(samplePost({ content_json: { messages } }), {
+    service(method, [record]) {
+      if (!method.endsWith("batchGetShareUrlInfo")) return undefined;
+      const { share_urls } = record as { readonly share_urls: readonly string[] };
+      asked.push(share_urls);
+      if (!isOnline) throw -1;
+      return { share_url_infos: share_urls.map((share_url) => ({ share_url, name: `file ${share_url}`, has_permission: true })) };
+    },
+  });
+  for (let loads = 0; loads < 3; loads++) {
+    root.querySelector(".nb_postPicture img")?.dispatchEvent(new Event("error"));
+    await flushPromises();
+  }
+  await vi.waitFor(() => expect(root.textContent?.match(/附件获取失败/g)).toHaveLength(2));
+  expect(root.querySelector(".nb_postPicture img")).toBeNull();
+
+  isOnline = true;
+  window.$bus.emit("blackboard_ws_connected");
+  await vi.waitFor(() => expect(root.textContent).toMatch(/file a.*file b/));
+  expect(root.querySelector(".nb_postPicture img")).not.toBeNull();
+  expect(asked).toEqual([
+    ["a", "b"],
+    ["a", "b"],
   ]);
 });
 
