@@ -31,6 +31,17 @@ export function copySelected(selected: DocumentFragment, isText: boolean): Copie
   return { text, html: copy.innerHTML, messages: [...written, ...attached.flatMap(messageOf)] };
 }
 
+/** The card of a document or a shared file. Others get its address. */
+export function copyCard(card: HTMLElement): CopiedPost {
+  const { url = "" } = card.dataset;
+  const link = document.createElement("a");
+  link.href = url;
+  link.textContent = card.querySelector(".nb_postFile_title")?.textContent || url;
+  const attached = messageOf(card);
+  const address = { "hx_richmessage_bb.RICH_MESSAGE": { messages: [textItem(url)] } };
+  return { text: url, html: link.outerHTML, messages: attached.length > 0 ? attached : [address] };
+}
+
 const textItem = (content: string): RichMessageItem => ({ content_type: 0, text_msg: { content } });
 
 const kept = new Set(["href", "src", "alt", "start"]);
