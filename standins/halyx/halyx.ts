@@ -35,6 +35,7 @@ const shownOnly = [
   "halyx_forwardDocumentsToHalyx",
   "halyx_forwardTasklist",
   "halyx_hideOneDiscussWindow",
+  "halyx_monitor",
   "halyx_monitorBlackboard",
   "halyx_notifyPush",
   "halyx_openPage",

@@ -10,7 +10,7 @@ import { useFailureNote } from "@/renderer/platform/useFailureNote";
 const channels: Readonly<Record<PostPlace, string>> = {
   PostWithOwner: "activity",
   postDetail: "post",
-  taskDetail: "post",
+  taskDetail: "channel",
   "": "channel",
 };
 
