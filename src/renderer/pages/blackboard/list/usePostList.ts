@@ -191,12 +191,15 @@ export function usePostList(info: () => BlackboardInfo, pages: PagedPosts, scrol
   $bus.on("blackboard_win_show", refresh);
 
   // What has come into view needs no sign any more.
-  watch([scroll.sortedVisibleFloors, () => pages.state.isendBottom, scroll.isAtEnd], ([floors, isendBottom, isAtEnd]) => {
-    const rest = unreadList.value.filter(({ isNewPost, floor }) =>
-      isNewPost ? !(isendBottom && isAtEnd) : !floors.includes(floor),
-    );
-    if (rest.length < unreadList.value.length) unreadList.value = rest;
-  });
+  watch(
+    [scroll.sortedVisibleFloors, () => pages.state.isendBottom, scroll.isAtEnd, unreadList],
+    ([floors, isendBottom, isAtEnd]) => {
+      const rest = unreadList.value.filter(({ isNewPost, floor }) =>
+        isNewPost ? !(isendBottom && isAtEnd) : !floors.includes(floor),
+      );
+      if (rest.length < unreadList.value.length) unreadList.value = rest;
+    },
+  );
   watch(
     () => [route.params["id"], route.params["postid"], route.params["replyid"]] as const,
     ([id, postid = "0", replyid = "0"]) => {
