@@ -47,7 +47,6 @@ export const boardSide: Record<keyof typeof sameKeys, string> = {
   公开范围: "Open to",
   请选择公开范围: "Choose a team",
   暂无新帖子: "No new posts",
-  暂无与我相关的帖子: "Nobody has mentioned or answered you yet",
   试试加入更多dez: "Find more dez to join",
   有新消息: "New messages",
   标为已读: "Mark as read",
