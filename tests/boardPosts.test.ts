@@ -18,7 +18,14 @@ test("a member copies a colleague's post into one of their own, reacts to it, an
     { content_type: 0, text_msg: { content: "**试产** <b>通过</b>\n第二行 " } },
     { content_type: 3, text_msg: { content: "[赞]" } },
   ] as const;
-  await control.writePost(colleague, boardId, { messages: [{ "hx_richmessage_bb.RICH_MESSAGE": { messages: items } }] });
+  const title = "接口说明";
+  const document = { link_url: "https://a.example/", title, "hx_richmessage_bb.NEW_GYDOC_MESSAGE": { title } };
+  await control.writePost(colleague, boardId, {
+    messages: [
+      { "hx_richmessage_bb.RICH_MESSAGE": { messages: items } },
+      { contenttype: 13, "hx_richmessage_bb.LINK_MESSAGE": document },
+    ],
+  });
 
   await mainWindow.evaluate("desktop.getGlobal('mainProcessModule').ChalkraWindowController.openMainWindow()");
   const page = await pageNamed(browser, "blackboard.html");
@@ -68,4 +75,11 @@ test("a member copies a colleague's post into one of their own, reacts to it, an
   await page.getByRole("menuitem", { name: "删除" }).click();
   await page.getByRole("alertdialog").getByRole("button", { name: "删除" }).click();
   await expect.poll(() => posts.count()).toBe(1);
+
+  await first.getByText(title).click({ button: "right" });
+  await page.getByRole("menuitem", { name: "复制" }).click();
+  await editor.click();
+  await page.keyboard.press("Control+V");
+  await page.locator(".nb_lettrioItem").getByText(title).waitFor();
+  expect(await editor.textContent()).not.toContain("a.example");
 });
