@@ -174,7 +174,13 @@ export function usePostList(info: () => BlackboardInfo, pages: PagedPosts, scrol
   }
 
   const logged = (work: Promise<unknown>): void => void work.catch((error: unknown) => logger.error("list", error));
-  const refresh = (): void => logged(Promise.all([isFailed.value ? initBlackboard() : scroll.refresh(), updateBlackboard()]));
+  /** Nobody has told of what has changed meanwhile. */
+  async function catchUp(): Promise<void> {
+    if (isFailed.value) return initBlackboard();
+    const openPost = { blackid, postid: state.postDetail?.postid };
+    await Promise.all([scroll.refresh(), updateBlackboard(), readTags(), handlePostChange(openPost)]);
+  }
+  const refresh = (): void => logged(catchUp());
 
   $bus.on("POST_CHANGE", (notice) => logged(handlePostChange(notice)));
   $bus.on("POSTREPLY_CHANGE", (notice) => logged(handlePostChange(notice)));
