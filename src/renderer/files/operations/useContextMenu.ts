@@ -1,4 +1,4 @@
-import { useTemplateRef } from "vue";
+import { useTemplateRef, watch } from "vue";
 
 type Place = { readonly left: number; readonly top: number };
 
@@ -19,11 +19,27 @@ const placeOf = ({ clientX: left, clientY: top }: MenuPlace): Place => ({ left, 
 /** The menu of the right button. The page has it with the ref "contextMenu". */
 export function useContextMenu() {
   const menu = useTemplateRef<FileContextMenuHandle>("contextMenu");
+
+  /** The page may have come before its menu: that opens for the last click as soon as it is there. */
+  let wish: ((menu: FileContextMenuHandle) => void) | undefined;
+  function show(open: (menu: FileContextMenuHandle) => void): void {
+    if (menu.value) open(menu.value);
+    else wish = open;
+  }
+  watch(menu, (arrived) => {
+    if (!arrived) return;
+    wish?.(arrived);
+    wish = undefined;
+  });
+
   return {
     isShown: (): boolean => menu.value?.isShowed ?? false,
-    hide: () => menu.value?.hideContextMenu(),
-    showForChosen: (at: MenuPlace) => menu.value?.showFileContextMenu(placeOf(at)),
+    hide: (): void => {
+      wish = undefined;
+      menu.value?.hideContextMenu();
+    },
+    showForChosen: (at: MenuPlace): void => show((arrived) => arrived.showFileContextMenu(placeOf(at))),
     /** Rows keep their clicks to themselves: what comes here was beside them. */
-    showForFolder: (at: MenuPlace) => menu.value?.showEmptyFileContextMenu(placeOf(at)),
+    showForFolder: (at: MenuPlace): void => show((arrived) => arrived.showEmptyFileContextMenu(placeOf(at))),
   };
 }
