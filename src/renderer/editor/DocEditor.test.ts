@@ -1,8 +1,9 @@
 import { flushPromises } from "@vue/test-utils";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { h } from "vue";
 import DocEditor from "@/renderer/editor/DocEditor.vue";
 import type { WrittenDocument } from "@/renderer/editor/WrittenDocument";
+import { choosePictures, stubPictures } from "@/renderer/pictures.fixture";
 import { openTestPage } from "@/renderer/testPage.fixture";
 
 const file = { fileName: "a.pdf", fileType: "Nimbra", fileExt: "pdf", fileId: "a_f1", spaceId: "a", folderId: "a_d1" };
@@ -62,6 +63,18 @@ test("what stands in a text opens where it belongs, and no command of a colleagu
 
 test("while somebody writes, a click only sets the caret", async () => {
   expect(await follow(true)).toEqual({ followed: [], inBrowser: [] });
+});
+
+test("a text is not saved while a chosen picture is still being read", async () => {
+  const pictures = stubPictures();
+  const changes: WrittenDocument[] = [];
+  const onChange = (written: WrittenDocument): void => void changes.push(written);
+  const { root } = await openTestPage(() => h(DocEditor, { isEditable: true, toolbar: "below", onChange }), {});
+  choosePictures(root, "a.png");
+  expect(changes.at(-1)?.uploads).toBe(1);
+  await vi.waitFor(() => expect(pictures).toHaveLength(1));
+  pictures[0]?.onerror?.("");
+  await vi.waitFor(() => expect(changes.at(-1)?.uploads).toBe(0));
 });
 
 test("files that are brought along stand at the end of the text, which can be saved with them", async () => {

@@ -17,6 +17,8 @@ export class WrittenDocument {
     /** What it was made of. When the server has another one by now, a colleague has written meanwhile. */
     readonly base: Partial<DocumentRecord>,
     private readonly openedDocument: Node,
+    /** What was dropped or pasted, and will stand in it once it has been read. */
+    private readonly arrivals = 0,
   ) {}
 
   get isChanged(): boolean {
@@ -44,9 +46,9 @@ export class WrittenDocument {
     return mentions;
   }
 
-  /** Files and pictures that are still going up. The text is saved only without any. */
+  /** Files and pictures that are still being read or going up. The text is saved only without any. */
   get uploads(): number {
-    let count = 0;
+    let count = this.arrivals;
     forEachUpload(this.document, () => {
       count++;
     });

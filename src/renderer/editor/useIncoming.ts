@@ -18,7 +18,14 @@ const hasFolder = ({ items }: DataTransfer): boolean => [...items].some((item) =
 /** What is dropped into a text or pasted, as far as it is more than text. */
 export function useIncoming(
   editor: () => Editor | undefined,
-  { addFiles, addPictures }: Pick<ReturnType<typeof useUploads>, "addFiles" | "addPictures">,
+  {
+    addFiles,
+    addPictures,
+    awaitArrival,
+  }: Pick<ReturnType<typeof useUploads>, "addFiles" | "addPictures"> & {
+    /** The text is not saved before it has ended. */
+    readonly awaitArrival: (bringing: Promise<void>) => Promise<void>;
+  },
 ): Required<Pick<EditorProps, "handleDrop" | "handlePaste" | "transformPastedHTML">> {
   const describeFiles = useFileFieldInfos();
   const { toast } = useMessages();
@@ -37,9 +44,9 @@ export function useIncoming(
     }
   }
 
-  function addLocalFiles(files: readonly File[], bringsFolder: boolean): void {
+  async function addLocalFiles(files: readonly File[], bringsFolder: boolean): Promise<void> {
     if (bringsFolder) toast({ type: "none", message: "暂不支持上传文件夹" });
-    else if (files.every(isPicture)) void addPictures(files);
+    else if (files.every(isPicture)) await addPictures(files);
     else addFiles(files);
   }
 
@@ -54,8 +61,9 @@ export function useIncoming(
       const place = view.posAtCoords({ left: event.clientX, top: event.clientY });
       if (place) view.dispatch(view.state.tr.setSelection(Selection.near(view.state.doc.resolve(place.pos))));
       // Those of the drive may lie on this machine, too, and then bring their paths.
-      if (dragged.length > 0) void addDriveFiles(describeFiles(dragged));
-      else addLocalFiles(files, hasFolder(dataTransfer));
+      void awaitArrival(
+        dragged.length > 0 ? addDriveFiles(describeFiles(dragged)) : addLocalFiles(files, hasFolder(dataTransfer)),
+      );
       return true;
     },
     /** Posts have pictures of emoji, which stand for signs like "[微笑]". */
@@ -69,17 +77,18 @@ export function useIncoming(
       // Only now can they be read.
       const files = [...clipboardData.files];
       const bringsFolder = hasFolder(clipboardData);
-      void Logic.getClipborad()
-        .read()
-        .catch(() => undefined) // what the browser has told is left
-        .then((copied) => {
-          if (copied?.card) void addDriveFiles(readCopiedFiles(copied.card));
-          else if (files.length > 0) {
-            // A message brings its pictures as files, and beside files the browser tells of no text.
-            if (copied?.isOfHalyx && !view.isDestroyed) view.pasteHTML(copied.html);
-            addLocalFiles(files, bringsFolder);
-          }
-        });
+      const takeCopied = async (): Promise<void> => {
+        const copied = await Logic.getClipborad()
+          .read()
+          .catch(() => undefined); // what the browser has told is left
+        if (copied?.card) await addDriveFiles(readCopiedFiles(copied.card));
+        else if (files.length > 0) {
+          // A message brings its pictures as files, and beside files the browser tells of no text.
+          if (copied?.isOfHalyx && !view.isDestroyed) view.pasteHTML(copied.html);
+          await addLocalFiles(files, bringsFolder);
+        }
+      };
+      void awaitArrival(takeCopied());
       return true;
     },
   };

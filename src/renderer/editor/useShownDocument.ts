@@ -36,6 +36,7 @@ export function useShownDocument(
   editor: () => Editor | undefined,
   source: DocumentSource,
   onChange: (written: WrittenDocument) => void,
+  countArrivals: () => number,
 ) {
   const kept = useKeptDocument(() => source.keptAs);
   /** What is on view was made of it. */
@@ -53,7 +54,7 @@ export function useShownDocument(
   }
   function describe(): WrittenDocument | undefined {
     const { state } = editor() ?? {};
-    return state && opened && new WrittenDocument(state.doc, opened.record, opened.document);
+    return state && opened && new WrittenDocument(state.doc, opened.record, opened.document, countArrivals());
   }
   function tell(): void {
     const written = describe();
@@ -130,6 +131,7 @@ export function useShownDocument(
     isReady,
     isRestored,
     open,
+    tell,
     tick,
     hearUpdate,
     /** It is saved. */

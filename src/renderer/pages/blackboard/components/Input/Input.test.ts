@@ -5,6 +5,7 @@ import type { BlackboardInfo, BlackboardPost, BotCommand } from "@/common/contra
 import { boardWindowKey, createBoardWindow, type BoardWindow } from "@/renderer/pages/blackboard/boardWindow";
 import Input from "@/renderer/pages/blackboard/components/Input/Input.vue";
 import type { EditorData, InputProps } from "@/renderer/pages/blackboard/components/Input/inputProps";
+import { choosePictures, stubPictures } from "@/renderer/pictures.fixture";
 import { openTestPage } from "@/renderer/testPage.fixture";
 
 vi.mock("@/renderer/platform/keptTexts", () => {
@@ -28,6 +29,7 @@ function heldServer() {
   const asked: Array<{ method: string; record: unknown; answer: (body: unknown) => void; refuse: (ret: number) => void }> = [];
   const service = (method: string, [record]: readonly unknown[]): unknown => {
     if (method === "BlackboardManager.batchGetShareUrlInfo") return { share_url_infos: [{ creater_vid: "9" }] };
+    if (method.endsWith("uploadPic")) return { file_id: "f1" };
     if (!/^BlackboardManager\.(?:create|modify|report)/.test(method)) return undefined;
     return new Promise((answer, refuse) => asked.push({ method, record, answer, refuse }));
   };
@@ -146,6 +148,23 @@ test("what may have arrived is sent again as the same message, also after a cras
   const [first, , , last] = tokens;
   expect(tokens).toEqual([first, first, first, last]);
   expect(last).not.toBe(first);
+});
+
+test("a message waits for a picture that is still being read, and stays when that can't be", async () => {
+  const pictures = stubPictures();
+  const { asked, send, text, notes } = await openInput("look");
+  choosePictures(document, "a.png");
+  await send();
+  await vi.waitFor(() => expect(pictures).toHaveLength(1));
+  pictures[0]?.onerror?.("");
+  await vi.waitFor(() => expect(notes()).toContain("上传图片失败"));
+  expect([asked.length, text()]).toEqual([0, "look"]);
+
+  choosePictures(document, "b.png");
+  await send();
+  await vi.waitFor(() => expect(pictures).toHaveLength(2));
+  pictures[1]?.onload?.(new Event("load"));
+  await vi.waitFor(() => expect(JSON.stringify(asked[0]?.record)).toContain('"file_id":"f1"'));
 });
 
 test("a command that the bot did not get stands there again", async () => {

@@ -80,7 +80,7 @@ export function usePaste({ put, caretTo, pictures, setCard, drive }: Host) {
   }
 
   /** What the browser has told counts when it has read another clipboard. */
-  async function paste(told?: EventContent): Promise<void> {
+  async function takeCopied(told?: EventContent): Promise<void> {
     try {
       const copied = await Logic.getClipborad().read();
       const isSame = !told || isSameContent(told, copied);
@@ -90,9 +90,9 @@ export function usePaste({ put, caretTo, pictures, setCard, drive }: Host) {
       if (isSame && !holdsNothing) await pasteCopied(copied, []);
       else if (told) await pasteCopied({ ...told, image: "", files: [], card: "", isOfHalyx: false }, told.files);
     } catch (error) {
+      if (!told?.text) throw error;
       logger.error("paste error", error);
-      if (told?.text) put([{ text: withoutReturns(told.text) }]);
-      else tellFailure(error);
+      put([{ text: withoutReturns(told.text) }]);
     }
   }
 
@@ -102,6 +102,17 @@ export function usePaste({ put, caretTo, pictures, setCard, drive }: Host) {
     const others = files.filter(({ name }) => !own.some((item) => item.name === name));
     if (others.length > 0) await pictures.addFiles(others);
   }
+
+  async function bring(coming: Promise<void>): Promise<void> {
+    try {
+      await coming;
+    } catch (error) {
+      logger.error("what was pasted or dropped can't be taken", error);
+      tellFailure(error);
+      throw error;
+    }
+  }
+  const paste = (told?: EventContent): void => pictures.awaitArrival(bring(takeCopied(told)));
 
   const typesOf = ({ dataTransfer }: DragEvent): readonly string[] =>
     [...(dataTransfer?.types ?? [])].map((type) => type.toLowerCase());
@@ -118,7 +129,7 @@ export function usePaste({ put, caretTo, pictures, setCard, drive }: Host) {
       const text = clipboardData.getData("text/plain");
       const files = [...clipboardData.files];
       if (html === "" && files.length === 0 && text !== "") put([{ text: withoutReturns(text) }]);
-      else void paste({ text, html, files });
+      else paste({ text, html, files });
       return true;
     },
     dragover(event: DragEvent): void {
@@ -136,11 +147,10 @@ export function usePaste({ put, caretTo, pictures, setCard, drive }: Host) {
       const files = [...dataTransfer.files];
       if (ids !== "") noteTaken();
       if (state.dragged.length > 0) takeIn(state.dragged);
-      else if (ids !== "")
-        void drive
-          .messagesOfItems(state.fileInfos.filter(({ id }) => id !== "" && ids.includes(JSON.stringify(id))))
-          .then(takeIn);
-      else void dropFiles(files);
+      else if (ids !== "") {
+        const items = state.fileInfos.filter(({ id }) => id !== "" && ids.includes(JSON.stringify(id)));
+        pictures.awaitArrival(bring(drive.messagesOfItems(items).then(takeIn)));
+      } else pictures.awaitArrival(bring(dropFiles(files)));
     },
   };
 }

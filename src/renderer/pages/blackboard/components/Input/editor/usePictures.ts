@@ -48,6 +48,9 @@ export function usePictures(initial: readonly InputPicture[], hasCard: () => boo
   });
   const list = shallowRef<readonly Picture[]>(initial.map(stored));
   const ways = new Map<number, Promise<void>>();
+  /** What the member has brought and is still being read: it may become pictures, text or a card. */
+  const arrivals = new Set<Promise<void>>();
+  let lostCount = 0;
   const tellFailure = (message: string): void => void toast({ type: "error", message });
 
   const change = (key: number, changed: Partial<Picture>): void =>
@@ -90,6 +93,7 @@ export function usePictures(initial: readonly InputPicture[], hasCard: () => boo
     for (const item of items.slice(0, roomFor(items.length)))
       await read(item).catch((error: unknown) => {
         logger.error("a picture can't be added", error);
+        lostCount++;
         if (!isTold(error)) tellFailure("上传图片失败，请重试");
       });
   }
@@ -155,10 +159,21 @@ export function usePictures(initial: readonly InputPicture[], hasCard: () => boo
       const picture = list.value[at];
       if (picture) start(picture);
     },
-    /** Whether all of them have arrived, once none is on its way. */
+    /** The message waits for it. Whoever brings it tells the member of a failure. */
+    awaitArrival(bringing: Promise<void>): void {
+      const noteLoss = (): void => {
+        lostCount++;
+      };
+      const arrival = bringing.catch(noteLoss).finally(() => arrivals.delete(arrival));
+      arrivals.add(arrival);
+    },
+    isSettled: (): boolean => arrivals.size === 0 && list.value.every(({ file_id }) => file_id !== undefined),
+    /** Whether all that the member has brought is there, once nothing is on its way. */
     async settled(): Promise<boolean> {
+      const lostBefore = lostCount;
+      while (arrivals.size > 0) await Promise.all(arrivals);
       await Promise.all(ways.values());
-      return list.value.every(({ file_id }) => file_id !== undefined);
+      return lostCount === lostBefore && list.value.every(({ file_id }) => file_id !== undefined);
     },
   };
 }
