@@ -30,7 +30,7 @@ test("an announcement with all that it can hold is published, read, opened, tick
   await writeFile(picture, Buffer.from(onePixel, "base64"));
   await dropFiles(writing, [file], ".ProseMirror");
   await dropFiles(writing, [picture], ".ProseMirror");
-  await writing.locator("img.nb_picture").waitFor();
+  await writing.locator("img.nb_docEditor_picture").waitFor();
   await keyboard.press("Control+End");
   await writing.locator(".ProseMirror > :last-child").click({ button: "right" });
   await writing.getByRole("menuitem", { name: "插入样式" }).click();
@@ -53,7 +53,7 @@ test("an announcement with all that it can hold is published, read, opened, tick
   await expect
     .poll(() =>
       strip(others)
-        .locator("img.nb_picture")
+        .locator("img.nb_docEditor_picture")
         .evaluate((image) => (image as any).naturalWidth),
     )
     .toBe(1);

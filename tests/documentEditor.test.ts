@@ -156,7 +156,7 @@ test("an uploaded picture stays as it is through undo and redo, and the text can
   const choosing = page.waitForEvent("filechooser");
   await page.getByRole("button", { name: "选择" }).click();
   await (await choosing).setFiles(fileURLToPath(new URL("../src/renderer/static/emoji/0.png", import.meta.url)));
-  const picture = text().locator("img.nb_picture");
+  const picture = text().locator("img.nb_docEditor_picture");
   await expect.poll(() => picture.getAttribute("data-src")).toBe("https://drive.test/picture");
   expect(await picture.getAttribute("src")).toBe("/~/drive.test/picture");
   await type("unter dem Bild");

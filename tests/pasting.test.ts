@@ -42,7 +42,7 @@ const look = (page: Page): Promise<Shown> =>
   page.evaluate(() => {
     const { document } = globalThis as any;
     const editor = document.querySelector(".ProseMirror[contenteditable=true]");
-    const attached = document.querySelectorAll(".image-container-wrapper img, .nb_lettrioItem, .nb_picture[data-src]");
+    const attached = document.querySelectorAll(".image-container-wrapper img, .nb_lettrioItem, .nb_docEditor_picture");
     return { text: editor.innerText.trim(), attached: attached.length };
   });
 

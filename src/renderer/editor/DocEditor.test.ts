@@ -77,6 +77,20 @@ test("a text is not saved while a chosen picture is still being read", async () 
   await vi.waitFor(() => expect(changes.at(-1)?.uploads).toBe(0));
 });
 
+test.each([
+  { side: 300, isBroken: false, shows: "" },
+  { side: 30_000, isBroken: true, shows: "hidden" },
+])("a picture of $side points a side is on view only if a window can draw it", async ({ side, isBroken, shows }) => {
+  const doc = { type: "doc", content: [{ type: "image", attrs: { src: "https://drive.test/a.png" } }] };
+  const record = { numToAttrib: [["document", JSON.stringify(doc)]] as const };
+  const { root } = await openTestPage(() => h(DocEditor, { record }), {});
+  const picture = await vi.waitFor(() => root.querySelector<HTMLImageElement>(".nb_docEditor_picture") ?? expect.fail());
+  expect(picture.style.visibility).toBe("hidden");
+  Object.defineProperties(picture, { naturalWidth: { value: side }, naturalHeight: { value: side } });
+  picture.dispatchEvent(new Event("load"));
+  expect([picture.style.visibility, picture.getAttribute("src") === "data:,"]).toEqual([shows, isBroken]);
+});
+
 test("files that are brought along stand at the end of the text, which can be saved with them", async () => {
   const changes: WrittenDocument[] = [];
   const doc = { type: "doc", content: [{ type: "paragraph", content: [{ type: "text", text: "旧" }] }] };

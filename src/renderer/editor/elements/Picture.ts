@@ -1,4 +1,6 @@
 import { Node } from "@tiptap/core";
+import { DOMSerializer } from "@tiptap/pm/model";
+import { isDrawable } from "@/renderer/utils/measurePicture";
 
 type PictureAttributes = {
   /** As the drive server has given it. */
@@ -45,7 +47,23 @@ export const Picture = Node.create<PictureOptions>({
   renderHTML({ node }) {
     const picture = node.attrs as PictureAttributes;
     const { src, uploadId } = picture;
-    return ["img", { class: "nb_picture", src: this.options.addressOf(picture), "data-src": src, "data-upload-id": uploadId }];
+    return [
+      "img",
+      { class: "nb_docEditor_picture", src: this.options.addressOf(picture), "data-src": src, "data-upload-id": uploadId },
+    ];
+  },
+  addNodeView: () => (props) => {
+    const { type } = props.node;
+    const picture = DOMSerializer.renderSpec(document, type.spec.toDOM!(props.node)).dom as HTMLImageElement;
+    picture.style.visibility = "hidden"; // the browser draws nothing of it before its size is known
+    const show = (): void => void (picture.style.visibility = "");
+    picture.onerror = show;
+    picture.onload = () => {
+      if (isDrawable(picture)) return show();
+      picture.onload = null;
+      picture.src = "data:,"; // shows as a broken one
+    };
+    return { dom: picture };
   },
   renderText: () => "[图片]",
 });
