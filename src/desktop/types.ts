@@ -445,7 +445,7 @@ export type ClipboardContent = {
   readonly formats?: Readonly<Record<string, Uint8Array>>;
 };
 
-/** What is on a clipboard. */
+/** What is on a clipboard. All of it fails when that can't be read, which is no empty one. */
 export interface ClipboardReader {
   readText(): string;
   readHtml(): string;

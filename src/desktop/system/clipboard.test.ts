@@ -29,6 +29,13 @@ const fetch = async (type: string): Promise<Buffer> => {
   return Buffer.concat(parts);
 };
 
+test("a clipboard that can't be read is no empty one", async () => {
+  expect([clipboard.readText(), (await clipboard.snapshot()).readFiles()]).toEqual(["", []]); // nobody has put anything on
+  const unreachable = new DisplayClipboard(selection, ":99999");
+  expect(() => unreachable.readText()).toThrow("can't be read");
+  await expect(unreachable.snapshot()).rejects.toThrow("can't be read");
+});
+
 test("other programs find every kind that was put on together", async () => {
   const html = "<b title='\"'>会议 & notes</b>";
   const picture = randomBytes(700_000); // goes over in pieces

@@ -48,6 +48,13 @@ function pathAt(address: string): readonly string[] {
   }
 }
 
+/** Nothing when there is no such content; fails when nobody can say so, as the program that has put it on hangs. */
+function noneUnlessFailed({ stderr, ...failure }: { readonly stderr?: Buffer | null; readonly message?: string }): undefined {
+  const said = (stderr ?? "").toString().trim();
+  if (/not available|no owner/.test(said)) return undefined;
+  throw new Error(`the clipboard can't be read: ${said || failure.message || "no answer in time"}`);
+}
+
 /** A clipboard that only this process knows: all there is without a display. */
 export class HeldClipboard implements Clipboard {
   constructor(private offers: Offers = new Map()) {}
@@ -101,7 +108,7 @@ export class HeldClipboard implements Clipboard {
   }
 
   async lend(content: ClipboardContent): Promise<() => Promise<void>> {
-    const before = await this.readAll();
+    const before = await this.readAll().catch((): Offers => new Map()); // what can't be read can't be brought back
     await this.write(content);
     const lent = this.offers;
     return async () => {
@@ -152,10 +159,10 @@ export class DisplayClipboard extends HeldClipboard {
 
   protected override async readAll(names?: ReadonlySet<string>): Promise<Offers> {
     if (this.selection.isOwned) return super.readAll();
-    const there = String(await this.fetchLater("TARGETS")).split("\n");
+    const there = String((await this.fetchLater("TARGETS")) ?? "").split("\n");
     const wanted = there.filter((name) => name !== "" && !protocolNames.has(name) && (names?.has(name) ?? true));
     const found = await Promise.all(wanted.map(async (name) => [name, await this.fetchLater(name)] as const));
-    return new Map(found.filter(([, data]) => data.length > 0));
+    return new Map(found.flatMap(([name, data]) => (data && data.length > 0 ? [[name, data] as const] : [])));
   }
 
   protected override read(...names: readonly string[]): Buffer | undefined {
@@ -165,11 +172,9 @@ export class DisplayClipboard extends HeldClipboard {
     return name === undefined ? undefined : this.fetch(name);
   }
 
-  /** Empty when there is none. */
-  private async fetchLater(name: string): Promise<Buffer> {
+  private async fetchLater(name: string): Promise<Buffer | undefined> {
     const options = { ...fetchLimits, timeout: 10_000, encoding: "buffer" } as const; // nobody is held up
-    const { stdout } = await run("xclip", this.fetchArguments(name), options).catch(() => ({ stdout: Buffer.alloc(0) }));
-    return stdout;
+    return (await run("xclip", this.fetchArguments(name), options).catch(noneUnlessFailed))?.stdout;
   }
 
   private fetchArguments(name: string): string[] {
@@ -178,7 +183,7 @@ export class DisplayClipboard extends HeldClipboard {
 
   /** Callers need the answer at once, and a program that hangs must not hold up the shell. */
   private fetch(name: string): Buffer | undefined {
-    const answer = spawnSync("xclip", this.fetchArguments(name), { ...fetchLimits, stdio: ["ignore", "pipe", "ignore"] });
-    return answer.status === 0 ? answer.stdout : undefined;
+    const answer = spawnSync("xclip", this.fetchArguments(name), { ...fetchLimits, stdio: ["ignore", "pipe", "pipe"] });
+    return answer.status === 0 ? answer.stdout : noneUnlessFailed({ stderr: answer.stderr, message: answer.error?.message });
   }
 }

@@ -80,7 +80,9 @@ export function useIncoming(
       const takeCopied = async (): Promise<void> => {
         const copied = await Logic.getClipborad()
           .read()
-          .catch(() => undefined); // what the browser has told is left
+          .catch((error: unknown) => {
+            if (files.length === 0) tellFailure(error); // else what the browser has told is left
+          });
         if (copied?.card) await addDriveFiles(readCopiedFiles(copied.card));
         else if (files.length > 0) {
           // A message brings its pictures as files, and beside files the browser tells of no text.

@@ -97,7 +97,8 @@ export function useEditFiles({ view, selection, changeRows, onDeleted }: EditHos
       copyFileIdList: copyFileIdList.filter((id) => !gone.has(id)),
       copyFileList: copyFileList.filter(({ id }) => !gone.has(id)),
     });
-    if (!(await clipboard.readFiles()).some((path) => paths.includes(path))) return;
+    const there = await clipboard.readFiles().catch(() => []); // the files are deleted all the same
+    if (!there.some((path) => paths.includes(path))) return;
     logger.info("deleteMixinOperation copy path set Empty");
     await clipboard.clearFiles();
   }

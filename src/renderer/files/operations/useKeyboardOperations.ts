@@ -4,6 +4,7 @@ import { useFileReports } from "@/renderer/files/folder/useFileReports";
 import { useRefusal } from "@/renderer/files/operations/useRefusal";
 import type { FilesActions, FilesPage, PasteRequest } from "@/renderer/files/filesPage";
 import { useFileAuth } from "@/renderer/permissions/useFileAuth";
+import { useFailureNote } from "@/renderer/platform/useFailureNote";
 import { useStore } from "@/renderer/platform/useStore";
 
 /** What the keyboard does with the selection: it offers everything, so it has to say what is not allowed. */
@@ -17,6 +18,7 @@ export function useKeyboardOperations(
   const { mxAuth_hasDirectoryAuthToAction, mxAuth_hasFileAuthToActionByFileList } = useFileAuth();
   const { reportOperation } = useFileReports();
   const refuse = useRefusal();
+  const tellFailure = useFailureNote();
 
   /** The last copy or cut: a paste that comes fast upon it must not take what was copied before. */
   let taking: Promise<void> = Promise.resolve();
@@ -49,7 +51,11 @@ export function useKeyboardOperations(
       return refuse(folderId === roomId ? undefined : folderId, "当前无权限执行在该目录下执行粘贴操作");
     if (folder.copyFileIdList.length > 0) reportOperation("copy/shortcut");
     else reportOperation(folder.cutFileIdList.length > 0 ? "move/shortcut" : "upload/shortcut");
-    await actions.pasteMixinOperation();
+    try {
+      await actions.pasteMixinOperation();
+    } catch (error) {
+      tellFailure(error);
+    }
   }
 
   /** Beside the originals. */

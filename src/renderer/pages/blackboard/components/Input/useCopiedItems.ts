@@ -18,7 +18,10 @@ export function useCopiedItems(): void {
     clearTimeout(timer);
     // They say so before the clipboard has it.
     timer = setTimeout(async () => {
-      store.commit("setClipboardFromNimbra", await Logic.getClipborad().digest());
+      const digest = await Logic.getClipborad()
+        .digest()
+        .catch(() => ""); // whoever pastes is told
+      store.commit("setClipboardFromNimbra", digest);
     }, settledMs);
   });
 }

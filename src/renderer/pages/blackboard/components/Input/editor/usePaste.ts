@@ -27,6 +27,8 @@ type Host = {
 type EventContent = { readonly text: string; readonly html: string; readonly files: readonly File[] };
 
 const logger = new Logger("renderer/pages/blackboard/usePaste");
+const holdsNothing = (content: EventContent | CopiedContent): boolean =>
+  Object.values(content).every((part) => part === "" || part === false || (Array.isArray(part) && part.length === 0));
 const withoutReturns = (text: string): string => text.replaceAll("\r", "");
 
 /** Without a display the browser has a clipboard of its own. Beside files it tells of no text. */
@@ -82,12 +84,13 @@ export function usePaste({ put, caretTo, pictures, setCard, drive }: Host) {
   /** What the browser has told counts when it has read another clipboard. */
   async function takeCopied(told?: EventContent): Promise<void> {
     try {
-      const copied = await Logic.getClipborad().read();
-      const isSame = !told || isSameContent(told, copied);
-      const holdsNothing = Object.values(copied).every(
-        (part) => part === "" || part === false || (Array.isArray(part) && part.length === 0),
-      );
-      if (isSame && !holdsNothing) await pasteCopied(copied, []);
+      const copied = await Logic.getClipborad()
+        .read()
+        .catch((error: unknown) => {
+          if (!told || holdsNothing(told)) throw error;
+          logger.error("only what the browser has told is pasted", error);
+        });
+      if (copied && !holdsNothing(copied) && (!told || isSameContent(told, copied))) await pasteCopied(copied, []);
       else if (told) await pasteCopied({ ...told, image: "", files: [], card: "", isOfHalyx: false }, told.files);
     } catch (error) {
       if (!told?.text) throw error;
