@@ -9,7 +9,7 @@ const shared = {
 /** On a busy machine what takes milliseconds may take many seconds. Only what never comes is waited for so long. */
 const patience = {
   setupFiles: "tests/patience.ts",
-  testTimeout: 120_000,
+  testTimeout: 300_000,
   hookTimeout: 120_000,
   expect: { poll: { timeout: 30_000 } },
   // One busy moment of the build machine is no fault. Whoever works here sees every failure.
@@ -53,7 +53,6 @@ export default defineConfig({
           sequence: { groupOrder: 1 },
           include: ["tests/**/*.test.ts"],
           ...patience,
-          testTimeout: 300_000, // of many steps, each of which has its own limit
         },
       },
     ],

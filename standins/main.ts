@@ -50,7 +50,7 @@ async function run(profile: string): Promise<void> {
 
 /** Of those started for one profile, the first serves. Another may still be starting, or be about to end and leave its place. */
 async function runOrFind(profile: string): Promise<void> {
-  for (let tries = 0; tries < 100; tries++) {
+  for (let tries = 0; tries < 600; tries++) {
     try {
       return await run(profile);
     } catch (error) {

@@ -160,7 +160,7 @@ test("a list that is on its way when the member goes over to another company rea
   };
   const [first, second] = rig.world.worlds as [World, World];
   await enter(first);
-  rig.world.faults.add({ peer: "drive", name: "disk/spacemgr", times: 1, misdeed: { kind: "delay", delayMs: 1000 } });
+  rig.world.faults.add({ peer: "drive", name: "disk/spacemgr", times: 1, misdeed: { kind: "delay", delayMs: 30_000 } });
   const late = expect(listSpaces()).rejects.toThrow(SignedOutError);
   await expect.poll(() => rig.world.faults.areSpent).toBe(true);
   const before = rig.lastRequest();

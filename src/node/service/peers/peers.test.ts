@@ -93,4 +93,4 @@ test("more files than come from colleagues at once get their turn", async () => 
   expect(copies.map((copy, at) => copy.equals(contents[at]!))).toEqual(contents.map(() => true));
   const asked = new Set(fetched.mock.calls.map(([_address, { FileId }]) => FileId));
   expect(asked.size).toBeGreaterThan(0); // on a busy machine a colleague may answer too late for one
-}, 60_000);
+});

@@ -1,5 +1,5 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { basename, dirname, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { TransformSubState, VersionState } from "@/common/constants/fileItem";
@@ -181,23 +181,6 @@ test("many new folders go up once, also around a file that was moved into them",
   expect(await served()).toEqual({ ...before, ...unpacked });
 });
 
-test("what a member saves while many new files are handed over does not wait for them, and all are there once", async () => {
-  write("saved.txt", "one");
-  await settle(member);
-  const before = await served();
-  const count = 800;
-  for (let n = 0; n < count; n++) write(`many/${n}.txt`, "new");
-  const countServed = async () => Object.keys(await served()).length - Object.keys(before).length;
-  await vi.waitUntil(async () => (await countServed()) > 1);
-  write("saved.txt", "edited");
-  write("many/late.txt", "late");
-  await vi.waitUntil(async () => (await served())["saved.txt"] === 6, 60_000);
-  expect(await countServed()).toBeLessThan(count);
-  await settle(member);
-  const many = Object.fromEntries(Array.from({ length: count }, (_, n) => [`many/${n}.txt`, 3]));
-  expect(await served()).toEqual({ ...before, "saved.txt": 6, many: -1, ...many, "many/late.txt": 4 });
-});
-
 test("a file that takes the place of a folder goes up beside it, and a folder that takes the place of a file", async () => {
   for (const path of ["folder/in", "other/in", "moved/in", "file", "another", "single"]) write(`kinds/${path}`, "served");
   await settle(member);
@@ -332,4 +315,25 @@ test("a space's folder keeps its name and place", async () => {
   expect(existsSync(`${folder}2`)).toBe(false);
   expect(member.boxes.slice(count)).toMatchObject([{ message: "重命名失败", detail: "该操作须在客户端进行" }]);
   expect(await served()).toEqual(before);
+});
+
+// The last one: whoever looks at the space after it has to look at all of them.
+test("what a member saves while many new files are handed over does not wait for them, and all are there once", async () => {
+  const { control, vid } = member;
+  write("saved.txt", "one");
+  await settle(member);
+  const before = await served();
+  const count = 800;
+  const many = basename(mkdtempSync(at("many-")));
+  for (let n = 0; n < count; n++) write(`${many}/${n}.txt`, "new");
+  const countServed = async () => (await control.filesOf(vid, spaceId)).length - Object.keys(before).length;
+  await vi.waitUntil(async () => (await countServed()) > 1);
+  write("saved.txt", "edited");
+  write(`${many}/late.txt`, "late");
+  const { id = "" } = (await control.filesOf(vid, spaceId)).find(({ name }) => name === "saved.txt") ?? {};
+  await vi.waitUntil(async () => (await control.contentOf(id)).sizeBytes === 6, 60_000);
+  expect(await countServed()).toBeLessThan(count);
+  await settle(member);
+  const all = Object.fromEntries(Array.from({ length: count }, (_, n) => [`${many}/${n}.txt`, 3]));
+  expect(await served()).toEqual({ ...before, "saved.txt": 6, [many]: -1, ...all, [`${many}/late.txt`]: 4 });
 });

@@ -11,7 +11,6 @@ import { openTestMember } from "@/node/service/member.fixture";
 
 const nobody = 65_534;
 const patience = { timeout: 50_000 };
-vi.setConfig({ testTimeout: 200_000 });
 
 let member: Awaited<ReturnType<typeof openTestMember>>;
 let spaceId: string;

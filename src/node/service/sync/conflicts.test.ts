@@ -9,8 +9,6 @@ import { findTransfers, servedIn, settle, shortTimes } from "@/node/service/sync
 import { openMemberAt, openTestMember } from "@/node/service/member.fixture";
 import { isGoingUp } from "@/node/service/transfer/TransferState";
 
-vi.setConfig({ testTimeout: 200_000 });
-
 const patience = { timeout: 50_000 };
 
 let member: Awaited<ReturnType<typeof openTestMember>>;
@@ -24,7 +22,7 @@ beforeAll(async () => {
   folder = join(member.folder, "资料");
   await vi.waitFor(() => readFileSync(join(folder, ".Nimbra")));
   await member.drive.start();
-}, 60_000);
+});
 afterEach(() => member.control.behave());
 afterAll(() => member.close());
 

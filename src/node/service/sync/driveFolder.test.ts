@@ -29,7 +29,6 @@ import { openMemberAt, openTestMember, type TestMember } from "@/node/service/me
 
 const { UploadFail, Uploading } = TransformSubState;
 const patience = { timeout: 50_000 };
-vi.setConfig({ testTimeout: 200_000 }); // each waits for a drive several times
 
 let member: Awaited<ReturnType<typeof openTestMember>>;
 let spaceId: string;

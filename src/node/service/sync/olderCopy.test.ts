@@ -5,8 +5,6 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { servedIn, settle, shortTimes } from "@/node/service/sync/drive.fixture";
 import { openTestMember } from "@/node/service/member.fixture";
 
-vi.setConfig({ testTimeout: 200_000 });
-
 let member: Awaited<ReturnType<typeof openTestMember>>;
 let spaceId: string;
 let folder: string;

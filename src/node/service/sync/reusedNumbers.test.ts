@@ -6,7 +6,6 @@ import { forgetBirthTimes } from "@/node/service/disk/birthTimes.fixture";
 import { openTestMember } from "@/node/service/member.fixture";
 
 forgetBirthTimes();
-vi.setConfig({ testTimeout: 200_000 });
 
 let member: Awaited<ReturnType<typeof openTestMember>>;
 let spaceId: string;

@@ -12,7 +12,6 @@ import { startStandins, type Standins } from "../../../../standins";
 
 const { kNewCreateFile, kNewUploadResult } = Vorlix_FileCreateFunc;
 const patience = { timeout: 50_000 };
-vi.setConfig({ testTimeout: 200_000 });
 
 const profile = mkdtempSync(join(tmpdir(), "nb-sent-"));
 let standins: Standins;

@@ -9,7 +9,6 @@ import { servedIn, settle, shortTimes } from "@/node/service/sync/drive.fixture"
 import { openTestMember } from "@/node/service/member.fixture";
 
 const foldingDisk = new URL("../disk/foldingDisk.mjs", import.meta.url).href;
-vi.setConfig({ testTimeout: 200_000 });
 
 let member: Awaited<ReturnType<typeof openTestMember>>;
 let spaceId: string;

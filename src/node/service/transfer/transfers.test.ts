@@ -196,7 +196,7 @@ test("transfers that fail keep no others from their end, and come at a retry", a
     expect(readFileSync(pathOf(row)).equals(plain)).toBe(true);
     expect(await control.contentOf(row.file_id)).toMatchObject({ sha: createHash("sha1").update(plain).digest("hex") });
   }
-}, 90_000);
+});
 
 test("whoever stops a download waits for no server", async () => {
   const { control, colleague, MissionManager: missions } = member;
