@@ -16,4 +16,5 @@ beforeEach(({ task }) => {
   if (!task.result?.retryCount) return;
   vi.useRealTimers();
   vi.clearAllMocks();
+  (globalThis as { localStorage?: { clear(): void } }).localStorage?.clear(); // of a page
 });
