@@ -10,5 +10,5 @@ test("processes killed at random moments lose nothing that was stored and leave 
     fileURLToPath(entryFile("crashLoop")),
     "20",
   ]);
-  expect(stdout).not.toMatch(/: 0 crashes/);
+  expect(stdout).toMatch(/[1-9]\d* crashes, nothing lost/);
 });

@@ -63,12 +63,13 @@ async function repeat(name: string, endsAt: number, seed: string): Promise<numbe
   const random = new Random(`${seed}, ${name}`);
   const pace: Pace = [300, 300];
   let rounds = 0;
-  while (Date.now() < endsAt) {
+  const goesOn = (): boolean => rounds === 0 || Date.now() < endsAt; // a busy machine may need all the time to begin
+  while (goesOn()) {
     const folder = await mkdtemp(join(tmpdir(), `crash-${name}-`));
     await mkdir(storesOf(folder));
     const close = await scenario.open?.(storesOf(folder));
     try {
-      for (let round = 0; round < roundsPerFolder && Date.now() < endsAt; round += 1, rounds += 1) {
+      for (let round = 0; round < roundsPerFolder && goesOn(); round += 1, rounds += 1) {
         await crash(name, scenario, folder, pace, random).catch((cause: unknown) => {
           throw new Error(`${name} fails in round ${rounds} with seed ${seed}; see ${folder}`, { cause });
         });

@@ -31,7 +31,6 @@ afterEach(async () => {
 afterAll(async () => {
   await member.close();
   await standins.close();
-  rmSync(profile, { recursive: true });
 });
 
 /** A space with a folder "资料" that is to be replaced. */

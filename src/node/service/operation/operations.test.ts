@@ -29,10 +29,7 @@ let spaceId: string;
 beforeAll(async () => {
   member = await openTestMember();
 });
-afterAll(async () => {
-  await member.close();
-  rmSync(folder, { recursive: true });
-});
+afterAll(() => member.close());
 beforeEach(async () => {
   spaceId = await member.control.addSpace(member.vid, "共享");
   await member.RoomManager.getRoomListExceptTrashRoom({}, false);

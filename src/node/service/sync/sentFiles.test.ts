@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
@@ -26,7 +26,6 @@ afterEach(() => {
 afterAll(async () => {
   await member.close();
   await standins.close();
-  rmSync(profile, { recursive: true });
 });
 
 const hear = (spaceId: string): Promise<unknown> =>

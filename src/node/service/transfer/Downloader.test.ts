@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
@@ -23,10 +23,7 @@ beforeAll(async () => {
   downloads = openTestDownloader(member, temp);
 });
 afterEach(() => member.control.behave());
-afterAll(async () => {
-  await member.close();
-  rmSync(temp, { recursive: true });
-});
+afterAll(() => member.close());
 
 const put = (plain: Buffer, cipher: Cipher = "aes-128-cbc"): Promise<string> =>
   member.control.putFile(member.vid, spaceId, `${randomBytes(4).toString("hex")}.bin`, plain, { cipher });

@@ -1,5 +1,5 @@
 import { createHash, randomBytes } from "node:crypto";
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
@@ -22,10 +22,7 @@ beforeAll(async () => {
   spaceId = await member.control.addSpace(member.colleague, "资料");
   await member.RoomManager.getRoomListExceptTrashRoom({}, false);
 });
-afterAll(async () => {
-  await member.close();
-  rmSync(folder, { recursive: true });
-});
+afterAll(() => member.close());
 
 afterEach(() => member.control.behave());
 

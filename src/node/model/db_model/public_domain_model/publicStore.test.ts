@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { SQLiteHelper } from "@quorvane/nm-db";
@@ -18,6 +18,7 @@ const open = (): Promise<SQLiteHelper> => new PublicSQLiteOpenHelper(join(folder
 
 /** As a version left it that knew neither data ticket nor drive user number, and sealed nothing. */
 beforeAll(async () => {
+  mkdirSync(folder, { recursive: true }); // of a second try
   const old = await open();
   await old.insertEntity("user", Object.assign(new User(), { vlUin: "7", vlUinPwd: "clear token", lastTimeLoginVid: "7" }));
   await old.insertEntity("usersetting", Object.assign(new UserSetting(), { vlUin: "7", hadShownNewGuidePage: 1 }));

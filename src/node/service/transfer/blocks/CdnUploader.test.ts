@@ -22,10 +22,7 @@ beforeAll(async () => {
   uploads = openTestUploader(member, await member.control.addSpace(member.vid, "上传"));
 });
 afterEach(() => member.control.behave());
-afterAll(async () => {
-  await member.close();
-  rmSync(folder, { recursive: true });
-});
+afterAll(() => member.close());
 
 function write(plain: Buffer): string {
   const path = join(folder, `${randomBytes(4).toString("hex")}.bin`);

@@ -1,8 +1,8 @@
 import { createHash, randomBytes } from "node:crypto";
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { afterEach, beforeAll, expect, test } from "vitest";
 import { storedPieceBytes } from "@/common/wire/storedFile";
 import { Fetcher } from "@/node/service/transfer/blocks/Fetcher";
 import type { BlockResult, FileDigests, Priority } from "@/node/service/transfer/blocks/worker_task";
@@ -19,7 +19,6 @@ let pool: WorkerQueue;
 
 beforeAll(() => writeFileSync(path, plain));
 afterEach(() => pool.clear());
-afterAll(() => rmSync(folder, { recursive: true }));
 
 const blockAt = (offset: number, priority: Priority = "BlockHash") =>
   pool.task<BlockResult>({ type: "chunkMD5", path, offset, size: 1000, fileSize: size, room: rooms.take() }, priority);
