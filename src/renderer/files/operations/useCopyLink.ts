@@ -67,7 +67,7 @@ export function useCopyLink() {
       },
     };
     if (source === "DialogOrTopFile" || source === "Preview" || kind === "pollaro" || !document.getElementById(referenceDomId)) {
-      messages.tips({ type: "success", message: title, ...(source === "Preview" && change) });
+      messages.tips({ type: "success", message: title, ...change });
       return;
     }
     const tip = openDialog(RowTip, {

@@ -107,6 +107,7 @@ test("what is pinned stands above the list, with a menu that means it alone", as
   const saved: unknown[] = [];
   const { root, rightClick, texts, pick } = await openList([documentOf("1"), documentOf("2")], (method, [pins]) => {
     if (method === "TopFileManager.getTopFileList") return [documentOf("2", { file_id: "d.5.o_w.2" })];
+    if (method === "ShareManager.getShareUrlByFileId") return { share_url: "https://drive.test/s?k=1" };
     return method === "TopFileManager.setTopFileList" ? saved.push(pins) : undefined;
   });
   const pinned = () => [...root.querySelectorAll<HTMLElement>(".lettrio_pins li > button")];
@@ -116,6 +117,10 @@ test("what is pinned stands above the list, with a menu that means it alone", as
   pinned()[0]?.dispatchEvent(new MouseEvent("contextmenu", { button: 2, bubbles: true, cancelable: true }));
   await expect.poll(texts).toContain("从快速访问移除");
   expect(texts()).not.toContain("添加到快速访问");
+  await pick("获取分享链接");
+  await expect.poll(() => document.querySelector(".nb_notes")?.textContent).toContain("已复制分享链接"); // not at the row of the list
+  pinned()[0]?.dispatchEvent(new MouseEvent("contextmenu", { button: 2, bubbles: true, cancelable: true }));
+  await expect.poll(texts).toContain("从快速访问移除");
   await pick("从快速访问移除");
   await expect.poll(() => [saved, pinned()]).toEqual([[[]], []]);
 });

@@ -18,11 +18,7 @@ type FileOperation = FileOperations[string];
 const SaveFileToNimbraDialog = defineAsyncComponent(() => import("@/renderer/files/picker/SaveFileToNimbraDialog.vue"));
 
 /** What is done to documents otherwise than to the files of the drive, or not there at all. */
-export function useDocumentOperations(
-  actions: FilesActions,
-  /** "DialogOrTopFile" where they stand in no list. */
-  source: "Lettrio" | "DialogOrTopFile" = "Lettrio",
-): FileOperations {
+export function useDocumentOperations(actions: FilesActions): FileOperations {
   const { Api, Logic } = usePlatform();
   const { openDialog } = useDialogs();
   const messages = useMessages();
@@ -76,7 +72,7 @@ export function useDocumentOperations(
       void Api.moniter({ sublogid: 6 }, { biz: "nimbra_IDKey" });
       return actions.forwardHalyxMixinOperation(files, "Lettrio");
     },
-    link: onFirst((file) => actions.copyLinkMixinOperation(file, linkKindOf(file), true, source)),
+    link: onFirst((file) => actions.copyLinkMixinOperation(file, linkKindOf(file), true, "Lettrio")),
     add2TopFile: onFirst((file) => {
       reportOfPins("doc_pin_listmenu_add", file);
       return pinned.setFileToTop(file);
