@@ -6,7 +6,8 @@ type Cookies = Readonly<Record<string, string | number | boolean>>;
 /** Preferences of the shell that lie beside its cookies and are none of the server's business, or secrets for later. */
 const notSent = new Set(
   [
-    "lettrioMainWindowBounds blackboardMainWindowBounds mainWindowBounds corpId vid vl_uin_pwd nimbra_pwd deviceId launch_success",
+    "lettrioMainWindowBounds lettrioMainFormWindowBounds blackboardMainWindowBounds mainWindowBounds",
+    "corpId vid vl_uin_pwd nimbra_pwd deviceId launch_success",
     "NimbraCacheLangUserAgent pref_migrate forbidAutoRun forbidAutoRunTime hadTryToForceUpdateVersion",
     "hotUpdateDownloadSuccess debugIsStandalongLogin lettrio_open_counts",
   ].flatMap((names) => names.split(" ")),
