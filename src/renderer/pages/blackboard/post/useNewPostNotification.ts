@@ -20,8 +20,8 @@ export function useNewPostNotification(): void {
   const shell = () => getGlobal("mainProcessModule");
 
   async function newPostNotification(blackid: string, postid: string): Promise<void> {
-    const isOnView = document.hasFocus() && router.currentRoute.value.params["id"] === blackid;
-    if (isOnView) return;
+    const { name: shown, params } = router.currentRoute.value;
+    if (document.hasFocus() && shown === "board" && params["id"] === blackid) return;
     const config = (await Api.getBBUserConfig())?.config;
     if (config?.lab["enable_notification"] !== 1) return;
     if (!config.configs.some(({ bbid, type }) => String(bbid) === blackid && type === tells)) return;
