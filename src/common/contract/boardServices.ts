@@ -148,8 +148,8 @@ export const BlackboardManager = {
   /** Where the posts were read: 1 marked so, 2 by the jump to the board, 3 and 4 on the way in and out. */
   reportNewPostRead: new Call<
     (of: { readonly black_id: string; readonly readed_scene: number; readonly readed_seq?: string }) => Promise<void>
-  >(),
-  eraseUnread: new Call<(of: { readonly blackboard_id: string; readonly type: 1 }) => Promise<void>>(),
+  >(change),
+  eraseUnread: new Call<(of: { readonly blackboard_id: string; readonly type: 1 }) => Promise<void>>(change),
 
   getBlackboardPostList: new Call<
     (

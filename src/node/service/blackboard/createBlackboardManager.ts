@@ -42,9 +42,11 @@ export function createBlackboardManager(signIn: SignIn, needs: Needs): Service {
   };
 }
 
+const marksAsRead = new Set(["reportNewPostRead", "eraseUnread"]);
+
 /**
  * All else is for the board server alone: each call's record goes out as a form, and the reply's body comes back as it is. Only what
- * reads is asked again when the connection has broken off: the server may have done the rest.
+ * reads, or marks as read, is asked again when the connection has broken off: the server may have done the rest.
  */
 function createRequests({ rest }: Pick<SignIn, "rest">, { road, getServer }: Needs): Service {
   const names = new HostLookup(road);
@@ -67,7 +69,7 @@ function createRequests({ rest }: Pick<SignIn, "rest">, { road, getServer }: Nee
     };
   const requests = Object.entries(calls).map(([name, { rules }]) => {
     const path = name === "batchGetShareUrlInfo" ? boardPaths.batchGetShareUrlInfo : boardPath(name);
-    return [name, ask(path, !rules.isAwaitedAtEnd)];
+    return [name, ask(path, !rules.isAwaitedAtEnd || marksAsRead.has(name))];
   });
   return Object.fromEntries(requests) as Service;
 }

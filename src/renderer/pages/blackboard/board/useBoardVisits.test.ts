@@ -53,6 +53,13 @@ test("who leaves a board has read it, unless Halyx has led them there", async ()
   expect(await heard("")).toEqual(["3 Halyx 2", ...entered("4")]); // nobody has seen that post
 
   await heard("/board/3");
+  await router.push("/board/4");
+  window.dispatchEvent(new Event("pagehide")); // the window is closed at once
+  await flushPromises();
+  expect(told).toEqual(expect.arrayContaining(["3 erased", "3 read 4"]));
+  await heard("");
+
+  await heard("/board/3");
   boardWindow.store.commit("setDisabledEraseUnread", true);
   expect(await heard("/other")).toEqual(["3 Halyx 2"]);
   await heard("/board/3");

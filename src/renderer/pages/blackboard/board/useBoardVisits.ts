@@ -1,3 +1,4 @@
+import { onScopeDispose } from "vue";
 import { onBeforeRouteLeave, onBeforeRouteUpdate, useRoute, type RouteLocationNormalizedLoaded } from "vue-router";
 import { useBoardWindow } from "@/renderer/pages/blackboard/boardWindow";
 import { usePlatform } from "@/renderer/platform/platform";
@@ -32,10 +33,20 @@ export function useBoardVisits(): void {
     store.commit("setUnreadIdMap", { id, hasUnread: false });
     left.add(id);
     await postsOfNext;
+    tellLeft(id);
+  }
+  function tellLeft(id: string): void {
     if (!left.delete(id)) return;
     quietly(Api.reportNewPostRead({ black_id: id, readed_scene: onTheWayOut }));
     quietly(Api.eraseUnread({ blackboard_id: id, type: 1 }).then(() => actions.readUnreadCounts()));
   }
+  /** The window ends, or another page comes: nobody waits for the next board's posts any more. */
+  const tellAllLeft = (): void => left.forEach(tellLeft);
+  window.addEventListener("pagehide", tellAllLeft);
+  onScopeDispose(() => {
+    window.removeEventListener("pagehide", tellAllLeft);
+    tellAllLeft();
+  });
 
   void enter(idOf(route));
   // Also from one post of a board to another: Halyx hears of the way out last.
