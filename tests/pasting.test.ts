@@ -10,7 +10,7 @@ import { XSelection } from "@/desktop/system/xSelection";
 import { TestDisplay } from "@/desktop/testDisplay.fixture";
 import { Vldiskfilecomm_EntryType } from "@/common/wire/files";
 import type { ClipboardContent } from "@/desktop/types";
-import { openBoard } from "./boardsOnView";
+import { openBoard, postsOf } from "./boardsOnView";
 import { dropFiles, rowOf } from "./filesOnView";
 import { pageNamed, startForTest } from "./nimbra";
 
@@ -78,7 +78,8 @@ async function openEditors(context: TestContext) {
   const announcement = await pageNamed(browser, "whiteBoard.html");
   await textOf(announcement).click();
   const [first] = await control.boardsOf(vid);
-  const board = await openBoard(nimbra, first?.id ?? "");
+  const boardId = first?.id ?? "";
+  const board = await openBoard(nimbra, boardId);
 
   const asked: string[] = [];
   for (const page of [board, announcement]) page.on("request", (request) => void asked.push(request.url()));
@@ -89,6 +90,17 @@ async function openEditors(context: TestContext) {
     profile,
     board,
     announcement,
+    copyPost: async (words: string, emoji: string): Promise<void> => {
+      const messages = [
+        { content_type: 0, text_msg: { content: words } },
+        { content_type: 3, text_msg: { content: emoji } },
+      ] as const;
+      await control.writePost(vid, boardId, { messages: [{ "hx_richmessage_bb.RICH_MESSAGE": { messages } }] });
+      await board.bringToFront();
+      await postsOf(board).last().getByText(words).click({ clickCount: 3 });
+      await board.keyboard.press("Control+C");
+      await expect.poll(() => otherProgram.readText()).toContain(emoji);
+    },
     put: (content: ClipboardContent) => () => otherProgram.write(content),
     copyInDrive: async (name: string): Promise<void> => {
       await mainWindow.bringToFront();
@@ -119,7 +131,7 @@ async function openEditors(context: TestContext) {
 }
 
 test("whatever is pasted or dropped comes as far as the text can hold it, and does nothing by itself", async (context) => {
-  const { profile, put, copyInDrive, check } = await openEditors(context);
+  const { profile, put, copyInDrive, copyPost, check } = await openEditors(context);
   const photo = join(profile, "a b.png");
   await copyFile(sticker, photo);
   const pipe = join(profile, "pipe.png");
@@ -144,6 +156,12 @@ test("whatever is pasted or dropped comes as far as the text can hold it, and do
       copy: put({ text: "x", html: `${hurt}<img src="file://${photo}"><iframe src="${strange}"></iframe>` }),
       message: text("x"),
       document: text("x"),
+    },
+    {
+      name: "a post with a hostile text",
+      copy: () => copyPost(hostileName, "[微笑]"),
+      message: text(hostileName),
+      document: text(`${hostileName}[微笑]`),
     },
     {
       name: "a message of Halyx",
