@@ -122,6 +122,17 @@ export function useUploads(editor: () => Editor | undefined, spaceId: () => stri
     return { src: url };
   }
 
+  function addFiles(files: readonly File[]): void {
+    const writing = editor();
+    if (!writing || files.length === 0) return;
+    const fields = files.map((file) => {
+      const { name: fileName } = file;
+      const info: Partial<FileFieldInfo> = { fileName, fileType: "Nimbra", fileExt: getFileExt(fileName) };
+      return { type: "fileField", attrs: { ...info, uploadId: start(file, (onProgress) => sendFile(file, onProgress)) } };
+    });
+    insertContent(writing, fields);
+  }
+
   return {
     uploads: uploads as ReadonlyMap<string, Started>,
     retry: (id: string): void => void (uploads.get(id)?.hasFailed && uploads.get(id)?.begin()),
@@ -140,16 +151,11 @@ export function useUploads(editor: () => Editor | undefined, spaceId: () => stri
       );
     },
 
-    addFiles(files: readonly File[]): void {
-      const writing = editor();
-      if (files.length > mostFiles) toast({ type: "none", message: translate("一次最多上传{x}个文件", { x: mostFiles }) });
-      if (!writing || files.length === 0 || files.length > mostFiles) return;
-      const fields = files.map((file) => {
-        const { name: fileName } = file;
-        const info: Partial<FileFieldInfo> = { fileName, fileType: "Nimbra", fileExt: getFileExt(fileName) };
-        return { type: "fileField", attrs: { ...info, uploadId: start(file, (onProgress) => sendFile(file, onProgress)) } };
-      });
-      insertContent(writing, fields);
+    addFiles,
+    /** Chosen from a list, where so many are a mistake. Hands that drop them mean it. */
+    addChosenFiles(files: readonly File[]): void {
+      if (files.length <= mostFiles) addFiles(files);
+      else toast({ type: "none", message: translate("一次最多上传{x}个文件", { x: mostFiles }) });
     },
   };
 }
