@@ -88,7 +88,8 @@ export class DriveTree {
       const isListed = earlier === path && standing?.isDirectory() === true && (await this.isStandIn(path, standing, made));
       const found = isListed ? made : (standing ?? made);
       if (!found?.isDirectory()) return;
-      const owner = await this.files.getFileItemByDiskPath(known.space_id, relative(this.spaceFolder(known), path));
+      const listed = standing ? await this.disk.findSpelling(path) : path;
+      const owner = await this.files.getFileItemByDiskPath(known.space_id, relative(this.spaceFolder(known), listed));
       if (owner && owner.local_id !== known.local_id) return;
       const place = { diskPath: relative(this.spaceFolder(known), path), statIno: identityOf(found) };
       await this.files.updateColumns(Object.assign(known, place), ["diskPath", "statIno"]);
@@ -172,8 +173,8 @@ export class DriveTree {
       throw new Error(`the place of ${row.name} in the drive folder is not known`);
     const wanted = join(folder, basename(row.relativePath));
     const path = join(top, wanted);
-    const isOthers = await this.isClaimed(row, path);
     const found = await look(path);
+    const isOthers = await this.isClaimed(row, found ? await this.disk.findSpelling(path) : path);
     if (!isOthers && !found?.isDirectory()) return { diskPath: wanted, found };
     return { diskPath: relative(top, await this.findFreePath(row, path)), found: undefined };
   }
@@ -186,7 +187,7 @@ export class DriveTree {
     return diskPath !== "";
   }
 
-  /** Whether the place is that of another row's copy, or a new file goes up from there. */
+  /** Whether the place, as it is spelled there, is that of another row's copy, or a new file goes up from it. */
   async isClaimed(row: FileItem, path: string): Promise<boolean> {
     const owner = await this.files.getFileItemByDiskPath(row.space_id, relative(this.spaceFolder(row), path));
     if (owner) return owner.local_id !== row.local_id;
@@ -309,12 +310,13 @@ export class DriveTree {
   /** A copy that belongs elsewhere, or a member's new file, makes way under a free name. */
   private async vacate(row: FileItem, place: string, journey: Journey): Promise<boolean> {
     const top = this.spaceFolder(row);
-    const path = join(top, place);
-    const found = await this.files.getFileItemByDiskPath(row.space_id, place);
+    const wanted = join(top, place);
+    const isEmpty = !(await look(wanted));
+    const path = isEmpty ? wanted : await this.disk.findSpelling(wanted);
+    const found = await this.files.getFileItemByDiskPath(row.space_id, relative(top, path));
     const owner = found?.local_id === row.local_id ? null : found; // something else stands where its own copy was
-    const isEmpty = !(await look(path));
     if (isEmpty && !owner) return true;
-    if (owner?.relativePath === place || (!isEmpty && (await this.isBeingSent(path)))) return false;
+    if ((owner && owner.relativePath === owner.diskPath) || (!isEmpty && (await this.isBeingSent(path)))) return false;
     const free = await this.findFreePath(row, path);
     if (isEmpty) {
       // The member has just taken it elsewhere. Its row must not name a place where another copy lies: that would be moved in its stead.
@@ -334,10 +336,11 @@ export class DriveTree {
 
   /** A folder that stands there already is the one, if no other row has it. */
   private async make(folder: FileItem, place: string, journey: Journey): Promise<void> {
-    const path = join(this.spaceFolder(folder), place);
+    const top = this.spaceFolder(folder);
+    const path = join(top, place);
     const found = await look(path);
     if (found) {
-      const owner = await this.files.getFileItemByDiskPath(folder.space_id, place);
+      const owner = await this.files.getFileItemByDiskPath(folder.space_id, relative(top, await this.disk.findSpelling(path)));
       const isOthers = owner !== null && owner.local_id !== folder.local_id;
       if ((isOthers || !found.isDirectory()) && !(await this.vacate(folder, place, journey))) return;
     }
@@ -345,8 +348,9 @@ export class DriveTree {
     const made = await look(path);
     if (!made?.isDirectory()) return;
     const statIno = identityOf(made);
-    if (folder.diskPath === place && folder.statIno === statIno) return;
-    await this.files.updateColumns(Object.assign(folder, { diskPath: place, statIno }), ["diskPath", "statIno"]);
+    const diskPath = found ? relative(top, await this.disk.findSpelling(path)) : place; // it gets the server's spelling when it follows
+    if (folder.diskPath === diskPath && folder.statIno === statIno) return;
+    await this.files.updateColumns(Object.assign(folder, { diskPath, statIno }), ["diskPath", "statIno"]);
   }
 
   private async mkdir(path: string, spaceId = ""): Promise<void> {

@@ -168,9 +168,11 @@ export class LocalCopies {
 
   /** A file that lies where one without a copy belongs becomes its copy if it has the same content. */
   async adopt(row: FileItem): Promise<boolean> {
-    const path = this.disk.localPath(row);
-    const found = path === "" ? undefined : await look(path);
-    if (!found?.isFile() || row.diskPath !== "" || !(await this.isOwn(row, path))) return false;
+    const wanted = this.disk.localPath(row);
+    const found = wanted === "" ? undefined : await look(wanted);
+    if (!found?.isFile() || row.diskPath !== "") return false;
+    const path = await this.disk.findSpelling(wanted);
+    if (!(await this.isOwn(row, path))) return false;
     if (!(await this.disk.checkFileWithSizeAndMd5(path, row.size, row.md5))) return false;
     const state = await Stats.state(path);
     if (!isSame(state, stateOf(found))) return false;

@@ -1,6 +1,7 @@
 import { mkdir, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { markerName } from "@/common/node/encodeFileName";
+import { askTogether } from "@/node/lib/askTogether";
 import type { DriveRoot } from "@/node/service/disk/DriveRoot";
 import { look } from "@/node/service/disk/Stats";
 
@@ -29,7 +30,13 @@ export class DiskNames {
     return { foldsNames, platform };
   }
 
-  private async foldsNames(): Promise<boolean> {
+  /** Asked for each of many files. */
+  readonly foldsNames = askTogether(async (asked: readonly void[]) => {
+    const foldsNames = await this.findFolding();
+    return asked.map(() => foldsNames);
+  });
+
+  private async findFolding(): Promise<boolean> {
     if (process.platform === "darwin") return true;
     const root = this.root.getPath();
     if (!(await look(join(root, markerName)))) return process.platform === "win32";

@@ -177,6 +177,25 @@ export class FileUtils {
     return (await listNames(dirname(path))).includes(basename(path));
   }
 
+  /**
+   * The path as its folder lists what stands there, and as rows have it: some disks find "Plan" under "plan", too. Whoever found something
+   * at a place asks by this whose it is.
+   */
+  async findSpelling(path: string): Promise<string> {
+    if (!(await this.names.foldsNames())) return path;
+    const [folder, name] = [dirname(path), basename(path)];
+    const names = await (await this.listTogether(folder)).names;
+    if (names.includes(name)) return path;
+    return join(folder, names.find((other) => foldName(other) === foldName(name)) ?? name);
+  }
+
+  /** Each by itself: one that can't be read must not fail the others. */
+  private readonly listTogether = askTogether(async (folders: readonly string[]) => {
+    const lists = new Map(Array.from(new Set(folders), (folder) => [folder, { names: listNames(folder) }]));
+    await Promise.allSettled(Array.from(lists.values(), ({ names }) => names));
+    return folders.map((folder) => lists.get(folder)!);
+  });
+
   /** Two spellings of one name, on a disk that takes them for the same. */
   async sameFile(one: string, other: string): Promise<boolean> {
     if (foldName(one) !== foldName(other)) return false; // a file may have two names

@@ -63,12 +63,9 @@ export class DriveComparison {
         spaces.push(await new SpaceComparison(this.parts, { room, top, paths: places, suspects, uploads }).run());
       }
       const asked = paths && new Set(paths.flatMap((path) => [path, dirname(path)]));
-      const orphans: FileItem[] = [];
-      for (const row of found) {
-        const { uploadFilePath: path, space_id: spaceId } = row;
-        const isAsked = !asked || asked.has(path) || asked.has(dirname(path));
-        if (isAsked && row.isUploadingFileItem() && (await this.isOrphan(row, tops.get(spaceId) ?? ""))) orphans.push(row);
-      }
+      const isAsked = ({ uploadFilePath: path }: FileItem): boolean => !asked || asked.has(path) || asked.has(dirname(path));
+      const newFiles = found.filter((row) => row.isUploadingFileItem() && isAsked(row));
+      const areOrphans = await Promise.all(newFiles.map((row) => this.isOrphan(row, tops.get(row.space_id) ?? "")));
       if (!(await root.isThere())) return undefined; // its disk may have gone meanwhile: then nothing in it is gone
       await files.updateColumns(
         spaces.flatMap(({ identities }) => identities),
@@ -77,7 +74,7 @@ export class DriveComparison {
       return {
         events: [...events, ...spaces.flatMap((space) => space.events)],
         resting: new Set(spaces.flatMap(({ resting }) => resting)),
-        orphans,
+        orphans: newFiles.filter((_row, at) => areOrphans[at]),
         again: spaces.flatMap(({ again }) => again),
         unclear: [...unclear, ...spaces.flatMap((space) => space.unclear)],
       };
@@ -111,7 +108,8 @@ export class DriveComparison {
     if (!found?.isFile()) return true;
     // The server has deleted the folder, and the member's files in it have made a new one.
     if (!upload.isSyncing && folderId !== spaceId && !(await files.getFileItemByRemoteFileId(folderId))) return true;
-    const place = pathBelow(spaceFolder, path);
+    const spelled = await this.disk.findSpelling(path).catch(() => path);
+    const place = pathBelow(spaceFolder, spelled);
     const owner = place === undefined ? null : await files.getFileItemByDiskPath(spaceId, place);
     return owner !== null && owner.local_id !== upload.local_id; // the upload itself may have ended meanwhile
   }

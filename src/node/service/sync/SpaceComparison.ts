@@ -1,6 +1,5 @@
 import type { Stats } from "node:fs";
 import { basename, dirname, join, sep } from "node:path";
-import { foldName } from "@/common/foldName";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import { isGoingUp, isLive } from "@/node/model/db_model/user_domain_model/fileRules";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
@@ -217,11 +216,10 @@ export class SpaceComparison {
     return look(path).catch(() => void this.unclear.add(path));
   }
 
-  /** Disks that take no account of letter case find an entry under its old name, too: only the list of its folder has the new one alone. */
-  private async isRespelled(from: string, path: string): Promise<boolean> {
-    if (foldName(from) !== foldName(path)) return false;
-    const names = await listNames(dirname(from)).catch(() => void this.unclear.add(from));
-    return !names?.includes(basename(from));
+  /** Disks that take no account of letter case find an entry under its old name, too, or another one: only the list of its folder tells. */
+  private async isListed(path: string): Promise<boolean> {
+    const names = await listNames(dirname(path)).catch(() => void this.unclear.add(path));
+    return names?.includes(basename(path)) ?? false;
   }
 
   private async readCopies(scope: ReadonlySet<string> | undefined): Promise<readonly PackedCopies[]> {
@@ -251,7 +249,7 @@ export class SpaceComparison {
       }
       const wasInside = isInside(from, sources);
       const there = wasInside ? undefined : await this.look(from);
-      const isLeft = isOfKind(there, entry.isFolder) && !(await this.isRespelled(from, entry.path));
+      const isLeft = isOfKind(there, entry.isFolder) && (await this.isListed(from));
       if (isLeft) continue; // another name of it, or it was replaced
       if (this.unclear.has(from)) {
         this.unclear.add(entry.path); // perhaps another name of it, perhaps it was moved

@@ -202,9 +202,9 @@ export class TransferRetries {
 
   /** The server's file may have come to the place of the member's new one. That has another name then, and the comparison finds it. */
   private retryUpload(row: FileItem): Promise<void> {
-    const { files, tree, missions } = this.parts;
-    const place = pathBelow(tree.spaceFolder(row), row.uploadFilePath);
+    const { disk, files, tree, missions } = this.parts;
     return tree.whileReserved([row.uploadFilePath], async () => {
+      const place = pathBelow(tree.spaceFolder(row), await disk.findSpelling(row.uploadFilePath));
       const owner = place === undefined ? null : await files.getFileItemByDiskPath(row.space_id, place);
       if (owner && owner.local_id !== row.local_id) this.forget(row.local_id!);
       else await missions.start(row.local_id!, "DriveManager");

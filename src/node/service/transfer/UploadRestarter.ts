@@ -49,7 +49,8 @@ export class UploadRestarter {
   /** Not where another upload has found the same file: it would go up twice. In a turn, as others reserve files for theirs. */
   private follow(upload: FileItem, path: string): Promise<boolean> {
     return this.disk.inTurn(async () => {
-      if (!(await this.disk.exists(path)) || (await this.tree.isClaimed(upload, path))) return false;
+      if (!(await this.disk.exists(path))) return false;
+      if (await this.tree.isClaimed(upload, await this.disk.findSpelling(path))) return false;
       await this.columns.updateUploadFilePath(upload.local_id!, path);
       return true;
     });
