@@ -26,6 +26,7 @@ import { openTestDisk } from "@/node/service/disk/disk.fixture";
 import { DriveTree } from "@/node/service/copies/DriveTree";
 import { FileUtils } from "@/node/service/disk/FileUtils";
 import { LocalCopies } from "@/node/service/copies/LocalCopies";
+import { Placements } from "@/node/service/copies/Placements";
 import { Stats } from "@/node/service/disk/Stats";
 
 let tables: TestTables;
@@ -184,6 +185,13 @@ test("what has gone up is the copy here though the drive folder goes away before
   expect(await stored(row)).toMatchObject({ diskPath: "x.txt", baseStoreId: "one", statIno: travelled.statIno });
 });
 
+/** A turn that ends when so many files wait for theirs, to get their places. */
+function holdTurn(count: number): Promise<unknown> {
+  const adding = vi.spyOn(Placements.prototype, "add");
+  const haveCome = () => vi.waitUntil(() => adding.mock.calls.length === count, { timeout: 50_000 });
+  return disk.inTurn(haveCome).finally(() => adding.mockRestore());
+}
+
 /** Because it was started twice. */
 async function placeTwice(row: FileItem): Promise<ReadonlyArray<"fulfilled" | "rejected">> {
   await save(row);
@@ -191,7 +199,7 @@ async function placeTwice(row: FileItem): Promise<ReadonlyArray<"fulfilled" | "r
   writeFileSync(file, "one");
   const version = { store_id: "one", size: "3", md5: createHash("md5").update("one").digest("hex") };
   const both = [await stored(row), await stored(row)].map((known) => Object.assign(known, version));
-  const turn = disk.inTurn(() => delay(1000)); // until both have come so far
+  const turn = holdTurn(2);
   const ends = await Promise.allSettled(both.map((known) => copies.place(known, file)));
   await turn;
   return ends.map(({ status }) => status);
@@ -220,7 +228,7 @@ test("a download that ends twice is not expected back when the member has delete
 test("downloads get to their folder though that is renamed while they are given their places", async () => {
   const rows = ["f/", "f/one", "f/two"].map((path) => fileItem(path));
   await save(...rows);
-  const turn = disk.inTurn(() => delay(1000)); // until both have come so far
+  const turn = holdTurn(2);
   const open = tree.openPlace.bind(tree);
   vi.spyOn(tree, "openPlace").mockImplementationOnce(async (row, own) => {
     const place = await open(row, own);
@@ -234,7 +242,7 @@ test("downloads get to their folder though that is renamed while they are given 
 
 test("a file whose name the disk does not take keeps no other from its place", async () => {
   const rows = ["x".repeat(300), "fine.txt"].map((name) => fileItem(name));
-  const turn = disk.inTurn(() => delay(1000)); // until both have come so far
+  const turn = holdTurn(2);
   const placed = Promise.allSettled(rows.map((row) => download(row, "one")));
   await turn;
   expect((await placed).map(({ status }) => status)).toEqual(["rejected", "fulfilled"]);
