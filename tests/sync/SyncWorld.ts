@@ -675,7 +675,7 @@ export class SyncWorld {
       const drive = join(client.profile, "drive");
       lines.push(`${"ab"[client.who]}:`);
       for (const path of filesBelow(drive)) {
-        const digest = digestOf(readFileSync(path));
+        const digest = existsSync(path) ? digestOf(readFileSync(path)) : ""; // the private trash makes room at any moment
         if (this.contents.has(digest)) lines.push(`  ${relative(drive, path)} ${this.contents.nameOf(digest)}`);
       }
       for (const { id } of this.spaces.values())
