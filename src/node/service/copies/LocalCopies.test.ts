@@ -185,12 +185,29 @@ test("what has gone up is the copy here though the drive folder goes away before
   expect(await stored(row)).toMatchObject({ diskPath: "x.txt", baseStoreId: "one", statIno: travelled.statIno });
 });
 
-/** A turn that ends when so many files wait for theirs, to get their places. */
-function holdTurn(count: number): Promise<unknown> {
+/** A turn in which so many files come to wait for theirs, to get their places, before `act`. */
+function holdTurn(count: number, act = async (): Promise<void> => {}): Promise<void> {
   const adding = vi.spyOn(Placements.prototype, "add");
   const haveCome = () => vi.waitUntil(() => adding.mock.calls.length === count, { timeout: 50_000 });
-  return disk.inTurn(haveCome).finally(() => adding.mockRestore());
+  return disk.inTurn(() => haveCome().then(act)).finally(() => adding.mockRestore());
 }
+
+test("a file that has gone up is known where it made way for a colleague's before that could be noted", async () => {
+  const [own, theirs] = [fileItem("x (2).txt"), fileItem("x.txt")];
+  await save(own, theirs);
+  writeFileSync(at("x.txt"), "mine");
+  const travelled = await Stats.state(at("x.txt"));
+  const turn = holdTurn(1, async () => {
+    renameSync(at("x.txt"), at("x (2).txt"));
+    writeFileSync(at("x.txt"), "theirs");
+    Object.assign(theirs, { diskPath: "x.txt", statIno: (await Stats.state(at("x.txt"))).statIno });
+    const noted = Object.assign(await stored(own), { diskPath: "x (2).txt", statIno: travelled.statIno });
+    await tables.files.fastUpdateStatIno([noted, theirs]);
+  });
+  await copies.place(Object.assign(await stored(own), { store_id: "mine" }), at("x.txt"), travelled);
+  await turn;
+  expect([(await stored(own)).diskPath, read("x (2).txt"), read("x.txt")]).toEqual(["x (2).txt", "mine", "theirs"]);
+});
 
 /** Because it was started twice. */
 async function placeTwice(row: FileItem): Promise<ReadonlyArray<"fulfilled" | "rejected">> {

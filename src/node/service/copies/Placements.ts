@@ -140,8 +140,12 @@ export class Placements {
   private async aim(placement: Placement, turn: Turn): Promise<Aimed | undefined> {
     const { row, base, ownPlace, file } = placement;
     if (ownPlace !== undefined) {
-      this.disk.whiteList.addFileToWhiteList(file); // it gets its marks
-      return { placement, place: ownPlace, path: file };
+      // Before this turn a list may have noted it, and it has made way for the colleague's file whose name it had.
+      const noted = await this.files.getFileItemById(row.local_id!);
+      const place = noted && noted.diskPath !== "" && noted.statIno === base.statIno ? noted.diskPath : ownPlace;
+      const path = join(this.tree.spaceFolder(row), place);
+      this.disk.whiteList.addFileToWhiteList(path); // it gets its marks
+      return { placement, place, path };
     }
     if (++placement.tries > mostTries) throw new Error(`${row.name} does not stop changing`);
     const known = await this.files.getFileItemById(row.local_id!);
@@ -182,8 +186,8 @@ export class Placements {
     await this.files.fastUpdateStatIno(row);
   }
 
-  private async give({ placement: { row, file, ctimeMs }, path }: Aimed): Promise<boolean> {
-    if (file !== path && !(await this.disk.taken.give(file, path))) return false;
+  private async give({ placement: { row, file, ownPlace, ctimeMs }, path }: Aimed): Promise<boolean> {
+    if (ownPlace === undefined && !(await this.disk.taken.give(file, path))) return false;
     await this.disk.markCopy(path, row, ctimeMs);
     return true;
   }
