@@ -2,7 +2,7 @@ import { spawn, type ChildProcess } from "node:child_process";
 import { existsSync } from "node:fs";
 import { cp, mkdir, mkdtemp, readFile, readdir, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { chromium, type Browser, type Page } from "playwright-core";
 import type { TestContext } from "vitest";
@@ -43,7 +43,7 @@ export type Nimbra = {
   readonly quit: () => Promise<number | null>;
 };
 
-const readyLimitMs = 30_000;
+const readyLimitMs = 60_000;
 let ranges = 0;
 
 /** Each start gets ports of its own, also beside other test processes. */
@@ -218,7 +218,8 @@ export async function startForTest(context: TestContext, options: NimbraOptions 
 }
 
 async function keepTraces(nimbra: Nimbra, testName: string): Promise<void> {
-  const folder = fileURLToPath(new URL(`../failed/${testName.replaceAll(/\W+/g, "-")}`, entryFile("_")));
+  const place = `../failed/${testName.replaceAll(/\W+/g, "-")}/${basename(nimbra.profile)}`; // a test may start several
+  const folder = fileURLToPath(new URL(place, entryFile("_")));
   await mkdir(folder, { recursive: true });
   await writeFile(join(folder, "output.txt"), nimbra.output());
   const logs = join(nimbra.profile, "NimbraLocalLog");

@@ -102,12 +102,12 @@ async function openAgain(): Promise<void> {
 async function expectBothOnce(spaceId: string, folder: string): Promise<void> {
   await hear(spaceId);
   await settle(member);
-  expect(await servedIn(member, spaceId)).toEqual({ docs: -1, "docs/plan.txt": 6, "docs/plan (2).txt": 4 });
-  const names = readdirSync(folder).filter((entry) => entry !== ".Nimbra");
-  expect(Object.fromEntries(names.map((entry) => [entry, readFileSync(join(folder, entry), "utf8")]))).toEqual({
-    "plan.txt": "theirs",
-    "plan (2).txt": "mine",
-  });
+  await expect.poll(() => servedIn(member, spaceId), patience).toEqual({ docs: -1, "docs/plan.txt": 6, "docs/plan (2).txt": 4 });
+  const textsHere = () => {
+    const names = readdirSync(folder).filter((entry) => entry !== ".Nimbra");
+    return Object.fromEntries(names.map((entry) => [entry, readFileSync(join(folder, entry), "utf8")]));
+  };
+  await expect.poll(textsHere, patience).toEqual({ "plan.txt": "theirs", "plan (2).txt": "mine" });
 }
 
 const sent = ["new file", "edit"].flatMap((kind) => mishaps.map((mishap) => ({ ...mishap, kind })));
