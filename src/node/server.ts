@@ -34,8 +34,8 @@ const channel = new Channel(process);
 const cleanup = new Cleanup();
 /** Requests that a window has sent at its end may still be on their way. */
 const lateRequestsMs = 150;
-/** The shell waits for this process, but not much longer. */
-const changesLimitMs = 1_000;
+/** Of a slow server or machine. The shell waits for this process, but not much longer. */
+const changesLimitMs = 4_000;
 let finishChanges = async (): Promise<void> => {};
 
 async function serve(): Promise<void> {

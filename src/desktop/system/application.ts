@@ -62,7 +62,7 @@ export class Application implements App {
     this.isPackaged = options.isPackaged;
     this.isDevRun = options.isDevRun;
     this.paths = { ...options.paths };
-    this.stepLimitMs = options.stepLimitMs ?? 3_000;
+    this.stepLimitMs = options.stepLimitMs ?? 7_000;
   }
 
   isReady(): boolean {

@@ -97,7 +97,7 @@ export class ServiceSupervisor {
     const { child } = this;
     if (!child) return;
     const ended = new Promise<void>((resolve) => void child.once("exit", () => resolve()));
-    const force = setTimeout(() => child.end("SIGKILL"), this.options.stopLimitMs ?? 2_000);
+    const force = setTimeout(() => child.end("SIGKILL"), this.options.stopLimitMs ?? 6_000);
     child.end("SIGTERM");
     await ended;
     clearTimeout(force);
