@@ -47,7 +47,8 @@ test("the left bar follows colleagues' spaces and keeps order, pins and muting o
   await page.getByRole("menuitem", { name: "权限管理" }).click();
   await page.getByLabel("仅指定人").click();
   await joined.quit();
-  const saves = await control.requests({ peer: "drive", name: "disk/fileauth" });
+  const asked = await control.requests({ peer: "drive", name: "disk/fileauth" }); // a slow window reads the rights once more
+  const saves = asked.filter(({ sent }) => (sent as { readonly setting: string }).setting !== "");
   expect(saves.at(-1)).toMatchObject({ answer: "0", sent: { setting: expect.stringContaining('"enable_corp_internal":false') } });
 
   await control.misbehave({ peer: "drive", misdeed: { kind: "status", status: 503 } });
