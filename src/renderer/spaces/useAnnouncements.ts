@@ -40,7 +40,7 @@ export function useAnnouncements() {
   async function write(spaceId: string, { record, summary }: WrittenDocument, counted: object = {}): Promise<void> {
     await Api.setwhiteboard({
       ...announcementOf(spaceId),
-      oss_msg: { content_has_at: 0, content_has_attach: 0, ...counted },
+      oss_msg: { content_has_at: 0, content_has_attach: 0, publish_is_manager: 0, space_name: "", ...counted },
       content: JSON.stringify({ ...record, summary }),
     });
   }
