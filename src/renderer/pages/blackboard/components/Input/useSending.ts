@@ -119,7 +119,7 @@ export function useSending() {
       if (lab) await obey(lab, place.blackid);
       else if (order) {
         await robotMessage(order, place.blackid);
-        if (wish.chosenCommand) keepLastUsed(wish.chosenCommand);
+        if (order.command === wish.chosenCommand) keepLastUsed(order.command);
       } else status = await deliver(place, wish, props);
     } catch (error) {
       tellFailure(error);
