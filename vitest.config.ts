@@ -1,3 +1,4 @@
+import { availableParallelism } from "node:os";
 import vue from "@vitejs/plugin-vue";
 import { defineConfig } from "vitest/config";
 import { alias } from "./vite.alias.ts";
@@ -15,6 +16,8 @@ const patience = {
   // One busy moment of the build machine is no fault. Whoever works here sees every failure.
   retry: process.env["CI"] ? 1 : 0,
 };
+/** A single worker would run the tests of all pages in one window, which belongs to the first of them. */
+const maxWorkers = Math.max(2, availableParallelism() - 1);
 const env = { NB_BUILT: new URL("dist/node/_", import.meta.url).href, NB_STRICT: "1" };
 
 export default defineConfig({
@@ -28,6 +31,7 @@ export default defineConfig({
           ...patience,
           env,
           pool: "forks",
+          maxWorkers,
           include: ["{src,packages,standins}/**/*.test.ts"],
           exclude: ["src/renderer/**"],
         },
@@ -38,6 +42,7 @@ export default defineConfig({
           name: "pages",
           ...patience,
           pool: "vmThreads",
+          maxWorkers,
           environment: "happy-dom",
           // The formatter of log lines must write the same text in pages as in Node.
           include: ["src/renderer/**/*.test.ts", "src/common/logsink/substrLog.test.ts"],
