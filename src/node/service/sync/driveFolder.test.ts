@@ -856,11 +856,12 @@ test("a removable disk can be ejected while the drive on it is synced, and only 
   };
   const [first, second] = [await open("first"), await open("second")];
   await first.drive.start();
-  const openFiles = readdirSync("/proc/self/fd").map((name) => {
-    const path = join("/proc/self/fd", name);
-    return existsSync(path) ? readlinkSync(path) : "";
-  });
-  expect(openFiles.filter((path) => path.startsWith(disk))).toEqual([]);
+  const findOpenFiles = () =>
+    readdirSync("/proc/self/fd")
+      .map((name) => join("/proc/self/fd", name))
+      .map((path) => (existsSync(path) ? readlinkSync(path) : ""))
+      .filter((path) => path.startsWith(disk));
+  await expect.poll(findOpenFiles, patience).toEqual([]); // it may be reading at this moment
   const watched = vi.spyOn(second.local.paths, "fitNames");
   await second.drive.start();
   expect(watched).not.toHaveBeenCalled();
