@@ -22,11 +22,12 @@ import { openMemberAt, openTestMember, type TestMember } from "@/node/service/me
 
 const { kEntryDir: kind } = Vldiskfilecomm_EntryType;
 const { SUCCESS, FAIL } = OPERATION_STATUS;
-const folder = mkdtempSync(join(tmpdir(), "nb-operations-"));
+let folder: string;
 let member: TestMember;
 let spaceId: string;
 
 beforeAll(async () => {
+  folder = mkdtempSync(join(tmpdir(), "nb-operations-"));
   member = await openTestMember();
 });
 afterAll(() => member.close());

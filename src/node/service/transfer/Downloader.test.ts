@@ -12,12 +12,13 @@ import type { Download } from "@/node/service/transfer/Download";
 import type { Misdeed } from "../../../../standins/faults";
 import type { Cipher } from "../../../../standins/storage/content";
 
-const temp = mkdtempSync(join(tmpdir(), "nb-downloads-"));
+let temp: string;
 let member: TestMember;
 let downloads: ReturnType<typeof openTestDownloader>;
 let spaceId: string;
 
 beforeAll(async () => {
+  temp = mkdtempSync(join(tmpdir(), "nb-downloads-"));
   member = await openTestMember();
   spaceId = await member.control.addSpace(member.vid, "下载");
   downloads = openTestDownloader(member, temp);
