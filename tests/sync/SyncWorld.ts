@@ -218,8 +218,7 @@ export class SyncWorld {
 
   /** No more faults, and nobody writes any more. */
   private async leaveAlone(client: Client): Promise<void> {
-    if (client.held !== undefined) closeSync(client.held);
-    client.held = undefined;
+    this.letGo(client);
     await this.orDead(client.process.ask("dieAfter", Number.MAX_SAFE_INTEGER));
     if (!client.process.hasDied) limitFileSize("unlimited", client.process.pid);
     if (client.isDiskFull || client.wasBroken) this.touchKept(client); // it could not be noted, or nobody was watching
@@ -397,7 +396,7 @@ export class SyncWorld {
   }
 
   /** The client may be just as quick. */
-  private rename({ who }: Client, from: string, to: string): void {
+  private rename(client: Client, from: string, to: string): void {
     if (!existsSync(to)) return renameSync(from, to);
     const file = openSync(to, "r"); // fails for a folder as the renaming would
     try {
@@ -405,13 +404,21 @@ export class SyncWorld {
       this.replacing.add(identityOf(statSync(from)));
       renameSync(from, to);
       const old = fstatSync(file);
-      if (old.nlink === 0) this.contents.giveUp(replaced);
-      else this.isUnclear = true; // it was another one
+      if (old.nlink === 0) {
+        this.contents.giveUp(replaced);
+        const { held } = client;
+        if (held !== undefined && identityOf(fstatSync(held)) === identityOf(old)) this.letGo(client); // nobody could keep what is written on there
+      } else this.isUnclear = true; // it was another one
       // Moved and replaced before its client has looked, the file is gone from its old place, and a new one is here.
-      if (this.moved.has(identityOf(old))) this.removers.add(who);
+      if (this.moved.has(identityOf(old))) this.removers.add(client.who);
     } finally {
       closeSync(file);
     }
+  }
+
+  private letGo(client: Client): void {
+    if (client.held !== undefined) closeSync(client.held);
+    client.held = undefined;
   }
 
   private async actInWindow(client: Client, step: Extract<Act, { do: `${string}InWindow` }>): Promise<void> {
