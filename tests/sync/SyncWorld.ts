@@ -47,7 +47,7 @@ type Client = {
   readonly log: string[];
   isOpen: boolean;
   isDiskFull: boolean;
-  /** The whole drive folder could not be read for a while. */
+  /** The whole drive folder was away or could not be read for a while. */
   wasBroken: boolean;
   /** How far the machine's clock is off. */
   clockMs: number;
@@ -349,6 +349,7 @@ export class SyncWorld {
       if (existsSync(drive)) renameSync(drive, join(profile, `gone${++this.outside}`));
       try {
         renameSync(`${drive}-away`, drive);
+        client.wasBroken = true; // it takes a moment until somebody watches again
         return this.touchKept(client);
       } catch (error) {
         if ((error as NodeJS.ErrnoException).code !== "ENOTEMPTY") throw error; // the program has just made another one
