@@ -2,23 +2,16 @@ import { getMemoryInfo } from "@quorvane/win-lib";
 import type { ProcessUse } from "@/common/process/memoryUsage";
 import type { Target } from "@/desktop/chromium/devTools";
 
-/**
- * What the process of a page takes. The browser doesn't say which process that is, but it tells the processor time of the
- * page and of each process: the one whose time is the nearest is the page's.
- */
+/** What the process of a page takes. Fails where that process can't be told: the figures of another one would be worse than none. */
 export async function readPageUse(page: Target, browser: Target): Promise<ProcessUse> {
-  await page.send("Performance.enable");
-  const [{ metrics }, heap, { processInfo }] = await Promise.all([
-    page.send("Performance.getMetrics"),
+  const processId = await findProcess(page);
+  const [heap, { processInfo }, workingSetKib] = await Promise.all([
     page.send("Runtime.getHeapUsage"),
     browser.send("SystemInfo.getProcessInfo"),
+    getMemoryInfo(processId),
   ]);
-  await page.send("Performance.disable");
-
-  const cpuSeconds = metrics.find(({ name }) => name === "ProcessTime")?.value ?? 0;
-  const distance = ({ cpuTime }: { readonly cpuTime: number }): number => Math.abs(cpuTime - cpuSeconds);
-  const [own] = processInfo.filter(({ type }) => type === "renderer").sort((a, b) => distance(a) - distance(b));
-  const workingSetKib = own ? await getMemoryInfo(own.id) : { total: 0, private: 0 };
+  const own = processInfo.find(({ id }) => id === processId);
+  if (!own) throw new Error("the page's process has ended");
   return {
     bytes: {
       rss: workingSetKib.total * 1024,
@@ -27,6 +20,38 @@ export async function readPageUse(page: Target, browser: Target): Promise<Proces
       external: heap.embedderHeapUsedSize + heap.backingStorageSize,
     },
     workingSetKib,
-    cpuMs: cpuSeconds * 1000,
+    cpuMs: own.cpuTime * 1000,
   };
+}
+
+type FirstLine = {
+  readonly name: string;
+  readonly args: { readonly data?: { readonly frames?: readonly { processId?: number }[] } };
+};
+
+/** The browser names a page's process only at the head of a recording of what the page does, so one is begun and ended at once. */
+async function findProcess(page: Target): Promise<number> {
+  let processId: number | undefined;
+  const undos = [
+    page.on("Tracing.dataCollected", ({ value }) => {
+      const first = (value as FirstLine[]).find(({ name }) => name === "TracingStartedInBrowser");
+      processId ??= first?.args.data?.frames?.[0]?.processId;
+    }),
+  ];
+  try {
+    const traceConfig = { includedCategories: ["disabled-by-default-devtools.timeline"] };
+    await page.send("Tracing.start", { transferMode: "ReportEvents", traceConfig });
+    const ended = new Promise<void>((resolve) => {
+      undos.push(
+        page.once("Tracing.tracingComplete", () => resolve()),
+        page.onDetached(resolve),
+      );
+    });
+    await page.send("Tracing.end");
+    await ended;
+  } finally {
+    for (const undo of undos) undo();
+  }
+  if (processId === undefined) throw new Error("the browser doesn't tell the page's process");
+  return processId;
 }
