@@ -21,7 +21,13 @@ export async function startI18n(platform: Platform, { locale }: PageBridge["fact
 
   // Own pages are called by the program's name until they know better.
   const { title } = document;
-  if (title === "Nimbra" || title === "Lettrio") watchEffect(() => void (document.title = i18n.translate(title)));
+  let told = title;
+  if (title === "Nimbra" || title === "Lettrio") {
+    watchEffect(() => {
+      const name = i18n.translate(title);
+      if (document.title === told) document.title = told = name;
+    });
+  }
   return i18n;
 }
 

@@ -86,3 +86,10 @@ test("no language leaves out a value, and none has a text without words", () => 
   expect(wrong).toEqual([]);
   expect(Object.entries(en).filter(([, text]) => chinese.test(text))).toEqual([]);
 });
+
+test("no text stands in two tables, where the later one would win", async () => {
+  const files = (await readdir(`${sources}/common/texts/en`)).filter((name) => name !== "index.ts");
+  const tables = await Promise.all(files.map((name) => import(`./en/${name.replace(/\.ts$/, "")}.ts`)));
+  const keys = tables.flatMap((table) => Object.values<object>(table).flatMap((texts) => Object.keys(texts)));
+  expect(keys.filter((key, index) => keys.indexOf(key) !== index)).toEqual([]);
+});

@@ -122,8 +122,8 @@ export class PageDialogs implements Dialogs {
     const places = [
       { name: "主文件夹", path: homedir() },
       { name: "桌面", path: this.app.path("desktop") },
-      { name: "文档", path: this.app.path("documents") },
-      { name: "下载", path: this.app.path("downloads") },
+      { name: "文稿", path: this.app.path("documents") },
+      { name: "下载内容", path: this.app.path("downloads") },
       { name: "计算机", path: "/" },
     ];
     const { lastFolder: folder } = this;

@@ -9,9 +9,9 @@ export const boardSide: Record<keyof typeof sameKeys, string> = {
   "{x}创建": "Created by {x}",
   "{n}人加入": "{n} member | {n} members",
   此dez仅公开于: "This dez is open only to",
-  你不在dez的公开范围内: "You are outside of the teams that this dez is open to",
+  你不在dez的公开范围内: "You are not in the teams that this dez is open to",
   此dez为私密dez: "This dez is private",
-  需申请加入并由管理员审批后才可查看: "Ask to join. You can read it once an administrator has agreed.",
+  需申请加入并由管理员审批后才可查看: "Ask to join. You can read it once an admin has agreed.",
   已申请: "Requested",
   申请加入: "Ask to join",
   反馈类: "Feedback",
@@ -55,5 +55,5 @@ export const boardSide: Record<keyof typeof sameKeys, string> = {
   抄送到其他dez: "Copy to another dez",
   选择转发的dez: "Choose a dez",
   上次选中: "Last chosen",
-  "发帖必须{x}字以上，当前{n}字": "Posts there have at least {x} characters, this one has {n}",
+  "发帖必须{x}字以上，当前{n}字": "Posts there need at least {x} characters. This one has {n}.",
 };

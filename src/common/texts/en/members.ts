@@ -13,7 +13,7 @@ export const members: Record<keyof typeof sameKeys, string> = {
   团队空间: "Team space",
   请选择加入这个空间的联系人: "Select contacts to join this space",
   将文档添加到了其他空间: "added the document to another space",
-  "将{x}添加到了其他空间": "{x} is added to another space",
+  "将{x}添加到了其他空间": "added {x} to another space",
   管理员已限制创建团队空间: "Admin restricts you from creating team space",
   创建空间失败: "Creation failed",
   添加成员失败: "Failed to add member",

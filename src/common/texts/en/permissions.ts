@@ -90,7 +90,7 @@ export const permissions: Record<keyof typeof sameKeys, string> = {
     "Your organization's admin has forbidden adding members beyond 1,000 people. Contact the admin, or add members through the invitation URL.",
   "企业管理员已禁止主动添加成员至 5000 人以上。如有需要，可联系企业管理员，或通过邀请链接添加成员":
     "Your organization's admin has forbidden adding members beyond 5,000 people. Contact the admin, or add members through the invitation URL.",
-  "删除后，如果文件已分享给其他人，其他人也将无法访问": "If deleted, the file cannot be accessed by users you shared to either",
+  "删除后，如果文件已分享给其他人，其他人也将无法访问": "If deleted, the people you shared it with lose access, too",
   "删除后，如果文档已分享给其他人，其他人也将无法访问":
     "If deleted, the document cannot be accessed by users you shared it with either",
   "删除后，如果表格已分享给其他人，其他人也将无法访问":
@@ -169,9 +169,9 @@ export const permissions: Record<keyof typeof sameKeys, string> = {
   "空间“{x}”的部分成员可访问": 'Some members of the space "{x}" can access it',
   "{a}“{x}”的成员均可访问此{y}": 'All members of {a} "{x}" can access this {y}',
   "已限制成员权限，与{a}“{x}”的设置不一致": 'Member access is restricted and differs from {a} "{x}"',
-  恢复权限: "Reset",
+  恢复权限: "Restore access",
   "将文件夹权限恢复成默认状态，单独设置的成员权限将失效，确认恢复？":
-    "Reset the folder permission, the designated access for space members will return to default state. Are you sure you want to reset?",
+    "Restore the folder's default access? Access that was set for single members is lost.",
   将权限设置为仅指定人可访问: "set the access to Invited only",
   将权限设置为企业内仅预览: "set the access to View Only for organization members",
   将权限设置为企业内可下载: "set the access to Allow Download for organization members",
@@ -250,14 +250,14 @@ export const permissions: Record<keyof typeof sameKeys, string> = {
   团队管理员已强制开启水印: "Watermark is force-enabled by team admin",
   "可下载，不可修改文件": "Allow download; edit restricted",
   限制成员权限: "Restrict Member Access",
-  "复制失败，所选文件夹下包含无权限操作的内容": "Copy failed, the folder contains files that are not allowed to operate.",
-  "移动失败，所选文件夹下包含无权限操作的内容": "Move failed, the folder contains files that are not allowed to operate.",
-  "删除失败，所选文件夹下包含无权限操作的内容": "Delete failed, the folder contains files that are not allowed to operate.",
+  "复制失败，所选文件夹下包含无权限操作的内容": "Copy failed, the folder contains files that you have no permission for.",
+  "移动失败，所选文件夹下包含无权限操作的内容": "Move failed, the folder contains files that you have no permission for.",
+  "删除失败，所选文件夹下包含无权限操作的内容": "Delete failed, the folder contains files that you have no permission for.",
   企业管理员禁止了企业外访问: "Your organization's admin has forbidden access from outside the organization",
   团队管理员禁止了团队外访问: "The team admin has forbidden access from outside the team",
   "修改{A}为编辑权限": "changed the access of {A} to Allow Edit",
   当前权限无法上传: "You can't upload with your current access",
-  当前权限无法下载: "can't download file with current permissions",
+  当前权限无法下载: "You can't download with your current access",
   "限制成员权限后，【{x}】新添加的成员将默认禁止访问此文件夹。上级文件夹的分享链接也不会包括此文件夹。":
     "Once you set the folder permissions, the newly added space members of {x} will not be able to access the folder by default, and the sharing link of parent folder will not contain this folder.",
   将所选成员设置为可编辑: "Set selected members' access as Allow Edit",
@@ -357,7 +357,7 @@ export const permissions: Record<keyof typeof sameKeys, string> = {
   "移除{A}的浏览权限": "removed the view access of {A}",
   "修改{A}为浏览权限": "changed the access of {A} to View only",
   "确认将管理员转让给【{x}】吗？": 'Transfer the admin role to "{x}"?',
-  "转让后，将失去该空间的管理权限": "If transfer, you will lose admin permission of the space",
+  "转让后，将失去该空间的管理权限": "If you transfer it, you lose the admin role of the space",
   转让: "Transfer",
   禁止企业内收到文档可编辑: "denied edit for organization members who receive the document",
   禁止企业外收到文档可编辑: "denied edit for people outside the organization who receive the document",
@@ -375,7 +375,7 @@ export const permissions: Record<keyof typeof sameKeys, string> = {
   可下载文件的成员: "Members who can download the file",
   "可下载、编辑、上传文件": "Can download, edit and upload files",
   "可下载后浏览，不可上传文件": "Can download and view files, but not upload any",
-  "修改失败，权限已发生变更": "Not changed: the access has been changed meanwhile",
+  "修改失败，权限已发生变更": "Not changed: the access was changed in the meantime",
   "企业外允许临时访问 {x} 天，可浏览文档": "People outside the organization can view the document for {x} days",
   "企业外允许临时访问 {x} 天，可编辑文档": "People outside the organization can edit the document for {x} days",
   "只有自己创建的文档，才能修改企业外分享设置":

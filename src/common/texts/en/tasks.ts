@@ -53,8 +53,6 @@ export const tasks: Record<keyof typeof sameKeys, string> = {
   结束时间: "Due date",
   添加结束时间: "Add a due date",
   添加优先级: "Add a priority",
-  标签: "Tags",
-  添加标签: "Add a tag",
   "添加标签,回车确认": "Add a tag, press Enter",
   "确认要删除吗?": "Delete this task?",
   任务已删除: "The task was deleted",

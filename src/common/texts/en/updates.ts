@@ -7,7 +7,7 @@ export const updates: Record<keyof typeof sameKeys, string> = {
   "正在下载更新...": "Downloading...",
   下载完成: "Download completed",
   重启应用完成更新: "Restart App for Updates",
-  "检测到当前下载进度缓慢，可尝试{0}手动更新": "Slow download speed. {0} and run the installer.",
+  "检测到当前下载进度缓慢，可尝试{0}手动更新": "The download is slow. You can {0} and run the installer.",
   "如遇更新失败，可尝试{0}手动更新": "If the update fails, {0} and run the installer.",
   直接下载安装程序: "download",
   更新版本: "Update Version",

@@ -30,7 +30,7 @@ export function usePasteOrMove(
   const store = useStore();
   const messages = useMessages();
   const tellFailure = useFailureNote();
-  const { translate } = useI18n();
+  const { translate, translatePlural } = useI18n();
   const { reportOperation } = useFileReports();
   const { isFileHub, giveUpFileHub } = useFileHub();
   const logger = new Logger("renderer/components/file");
@@ -109,7 +109,7 @@ export function usePasteOrMove(
 
   async function tellRefused(refused: readonly Refused[]): Promise<void> {
     const names = refused.map(({ name }) => name).join(",");
-    const desc = translate("没有权限粘贴{x}等{y}个文件", { x: names, y: refused.length });
+    const desc = translatePlural("没有权限粘贴{x}等{y}个文件", refused.length, { x: names, y: refused.length });
     await messages.alert({ message: "粘贴失败", desc, confirmButtonText: "确认" });
   }
 
