@@ -2,7 +2,7 @@
 export type WantedDocument = {
   /** The document's own id, not that of a file that leads to it. */
   readonly id: string;
-  /** On the documents service; its host does not count. */
+  /** On the documents service; its host does not count. It alone says which document opens. */
   readonly url: string;
   readonly name?: string;
   /** Where it lies in the drive, by names. */
@@ -25,8 +25,6 @@ export type ShownDocument = WantedDocument & {
 };
 
 export type DocumentWindowOptions = {
-  /** The document's id; a page without one goes by its address. */
-  readonly id?: string;
   readonly name?: string;
   readonly width?: number;
   readonly height?: number;

@@ -22,6 +22,7 @@ test.each(pages)("%s is written and read alike", (path, page) => {
 
 test("letter case does not count, and what lies beside the service is none of its pages", () => {
   expect(readDocumentAddress(`${server}/CGI-BIN/doc/Scrivo/Word?DocId=W2_1`)).toMatchObject({ kind: "word", id: "W2_1" });
+  expect(readDocumentAddress(`${service}/scrivo/word?DOCID=w2_1&docid=w2_2&docid=w2_3`)).toMatchObject({ id: "w2_2" });
   for (const other of [
     "/scrivo/word?docid=w2_1",
     "/cgi-bin/doc/scrivo/word?docid=12_hx",

@@ -48,7 +48,7 @@ export type TextKind = Exclude<DocumentKind, "form">;
 export type DocumentPage =
   /** `shareCode` is the right of whoever has the link. */
   | { readonly page: "document"; readonly kind: TextKind; readonly id: string; readonly shareCode?: string }
-  /** A form to be filled in. */
+  /** A form to be filled in. Its id is empty where the address names none. */
   | { readonly page: "form"; readonly id: string }
   /** `extraData` is text for the server, `options` are for the page. */
   | { readonly page: "newForm"; readonly extraData: string; readonly options: Readonly<Record<string, string>> }
@@ -91,12 +91,16 @@ const queryOf = (values: Readonly<Record<string, string>>): string =>
     .map(([name, value]) => `${name}=${encodeURIComponent(value)}`)
     .join("&");
 
-/** Says nothing about the server: whoever trusts the address looks at its origin first. Letter case does not count. */
+/**
+ * Says nothing about the server: whoever trusts the address looks at its origin first. Letter case does not count, but where an address
+ * has two forms of a name, its page takes the one that is written like ours.
+ */
 export function readDocumentAddress(address: string): DocumentPage | undefined {
   if (!URL.canParse(address)) return undefined;
   const { pathname, searchParams, hash } = new URL(address);
   if (!pathname.toLowerCase().startsWith(`${documentsPath}/`)) return undefined;
-  const valueOf = (wanted: string): string => [...searchParams].find(([name]) => name.toLowerCase() === wanted)?.[1] ?? "";
+  const valueOf = (wanted: string): string =>
+    searchParams.get(wanted) ?? [...searchParams].find(([name]) => name.toLowerCase() === wanted.toLowerCase())?.[1] ?? "";
   const path = pathname.slice(documentsPath.length).toLowerCase();
 
   const [, engine, kind] = /^\/(scrivo|hx)\/(word|excel)$/.exec(path) ?? [];
@@ -108,8 +112,10 @@ export function readDocumentAddress(address: string): DocumentPage | undefined {
     return isKnown ? { page: "document", kind: kind as TextKind, id, ...(shareCode && { shareCode }) } : undefined;
   }
   switch (path) {
-    case "/formcol/share":
-      return { page: "form", id: valueOf("form_id") };
+    case "/formcol/share": {
+      const id = valueOf("form_id") || valueOf("formId");
+      return { page: "form", id: documentKindOf(id) === "form" ? id : "" };
+    }
     case "/formcol/home": {
       const options = Object.fromEntries(new URLSearchParams(hash.split("?")[1] ?? ""));
       return { page: "newForm", extraData: valueOf("extra_data"), options };

@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { setTimeout as wait } from "node:timers/promises";
 import { HY_TK_UA } from "@/common/constants/driveHost";
 import { LETTRIO_TYPE } from "@/common/constants/LettrioConstants";
@@ -70,20 +71,28 @@ export class DocumentWindows extends BaseWindowController {
     hooks: DocumentHooks = {},
   ): Promise<AppWindow | undefined> {
     const path = pathOf(url);
-    const id = options.id || idOf(path) || path;
+    return this.openDocument(idOf(path), path, options, hooks);
+  }
+
+  protected isDocumentWindow(window: AppWindow): boolean {
+    return this.opened.has(window);
+  }
+
+  private async openDocument(
+    id: string,
+    path: string,
+    options: DocumentWindowOptions,
+    hooks: DocumentHooks,
+  ): Promise<AppWindow | undefined> {
     const known = this.getWindowByBizId(id);
     if (known) {
       this.showAgain(known, path);
       return known;
     }
     const window = this.openDocumentWindow(id, options, hooks);
-    this.reopenWhenLost(window, () => this.openLettrioWindow(this.shown.get(window)?.url ?? url, { ...options, id }, hooks));
+    this.reopenWhenLost(window, () => this.openDocument(id, pathOf(this.shown.get(window)?.url ?? path), options, hooks));
     await Promise.all([this.lead(window, id, path, options), this.checkIsThere(window, id)]);
     return window;
-  }
-
-  protected isDocumentWindow(window: AppWindow): boolean {
-    return this.opened.has(window);
   }
 
   private showAgain(window: AppWindow, path: string): void {
@@ -290,17 +299,24 @@ export class DocumentWindows extends BaseWindowController {
 
 /** The address from the documents service on: the host is this company's, whatever the address says. */
 function pathOf(url: string): string {
-  const at = url.toLowerCase().indexOf(`${documentsPath}/`);
-  if (at < 0) throw new Error("LettrioWindowController openLettrioWindow get url prefix failed");
-  return url.slice(at);
+  const [, page = ""] = new RegExp(`${documentsPath}(/.*)`, "is").exec(url) ?? [];
+  const { pathname, search, hash } = new URL(documentsPath + page, "https://drive");
+  if (!pathname.startsWith(`${documentsPath}/`))
+    throw new Error("LettrioWindowController openLettrioWindow get url prefix failed");
+  return pathname + search + hash;
 }
 
 /** Forms have no rights of that kind. */
 const isDocument = (id: string): boolean => isOfFirstGeneration(id) || !["form", undefined].includes(documentKindOf(id));
 
-function idOf(path: string): string | undefined {
-  const shown = readDocumentAddress(new URL(path, "https://drive").href);
-  return shown && "id" in shown ? shown.id : undefined;
+/**
+ * What a window is known by. The address alone says which document it shows: whoever has written a link may name another one beside
+ * it. New forms look alike at first, and have a window each.
+ */
+function idOf(path: string): string {
+  const shown = readDocumentAddress(`https://drive${path}`);
+  if (shown?.page === "newForm") return randomUUID();
+  return (shown && "id" in shown && shown.id) || path;
 }
 
 const centred = ({ width, height }: Pick<Rect, "width" | "height">, area: Rect): Rect => ({

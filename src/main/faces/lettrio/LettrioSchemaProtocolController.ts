@@ -84,7 +84,7 @@ export class LettrioSchemaProtocolController implements ShellModule<"LettrioSche
   }
 
   private async openWindow(document: WantedDocument, isFirstLaunch: boolean): Promise<AppWindow | undefined> {
-    const { id, url, name, doc_path, conversation } = document;
+    const { url, name, doc_path, conversation } = document;
     const { conversationId, conversationName } = conversation ?? {};
     const place = conversationId ? { conversationid: conversationId, conversationname: conversationName } : {};
     const kind = kindOf(document);
@@ -92,7 +92,7 @@ export class LettrioSchemaProtocolController implements ShellModule<"LettrioSche
     const address = extend(url, { absolutepath: doc_path, ...place });
     return this.windows.openLettrioWindow(
       address,
-      { id, name, isFirstLaunch, ...(await this.bounds.read(kind)) },
+      { name, isFirstLaunch, ...(await this.bounds.read(kind)) },
       {
         ...this.bounds.follow(kind),
         handleFocus: (window) => broadcast(desktop, LETTRIO_TYPE.MSG_FOCUS, window.id),
@@ -104,7 +104,7 @@ export class LettrioSchemaProtocolController implements ShellModule<"LettrioSche
   private async openLinked(query: Query, isFirstLaunch: boolean): Promise<void> {
     const { url = "", id = "", mainid, roomId, convid: conversationId, convname: conversationName = "", title: name } = query;
     const document = {
-      id: idIn(url) || id,
+      id,
       url: extend(url, { mainid, convid: roomId }),
       name,
       conversation: conversationId ? { conversationId, conversationName } : undefined,
@@ -201,13 +201,6 @@ function kindOf({ id, url }: WantedDocument): DocumentKind {
   const shown = readDocumentAddress(url);
   if (shown?.page === "document") return shown.kind;
   return shown?.page === "form" || shown?.page === "newForm" ? "form" : (documentKindOf(id) ?? "word");
-}
-
-/** The address says it better than whoever has written the link. */
-function idIn(url: string): string | undefined {
-  const shown = readDocumentAddress(url);
-  if (shown?.page === "form") return shown.id || new URL(url).searchParams.get("formId") || undefined;
-  return shown?.page === "document" ? shown.id : undefined;
 }
 
 /** Without a right of its own: that of the member has to do. */

@@ -16,7 +16,11 @@ export function cachedPathOf(address: string, member?: string): string | undefin
   const server = encodeURIComponent(protocol === "https:" ? host : `${protocol}${host}`);
   const ofMember = (...places: readonly string[]) => member && join("members", encodeURIComponent(member), ...places);
   const path = pathname.startsWith(`${documentsPath}/`) ? pathname.slice(documentsPath.length) : "";
-  const valueOf = (wanted: string): string => [...searchParams].find(([name]) => name.toLowerCase() === wanted)?.[1] ?? "";
+  /** Where an address says it twice, only the server knows what it answers with. */
+  const valueOf = (wanted: string): string => {
+    const [value, other] = [...searchParams].filter(([name]) => name.toLowerCase() === wanted);
+    return value && !other ? value[1] : "";
+  };
 
   if (path.startsWith("/static/")) return below(join("static", server), path);
   if (/\bnimbraCache=true/.test(search) && !search.includes("nocache=true"))

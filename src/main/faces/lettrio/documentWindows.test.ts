@@ -11,6 +11,8 @@ const server = { url: "https://drive.test:8443", host: "drive.test", cacertPath:
 const docSession = { scrivo_vid: "22", scrivo_corpid: "11", scrivo_sid: "s", scrivo_skey: "k", old_sid: "o", old_skey: "p" };
 const addressOf = (id: string): string => `https://elsewhere.test/cgi-bin/doc/scrivo/word?docid=${id}`;
 const documentDeleted = -9042;
+/** A sign that grows when it is written small. */
+const growing = "İ";
 
 async function openPage(service: ShellOptions["service"] = {}) {
   const shell = await openMainWindow({
@@ -88,6 +90,35 @@ test("what isn't at the documents service opens no window", async () => {
   for (const url of ["https://a.test/", "file:///etc/passwd", "javascript:alert(1)"])
     await expect(modules.LettrioWindowController.openLettrioWindow(url)).rejects.toThrow("get url prefix failed");
   expect(pages()).not.toContain("document.html");
+});
+
+test.each([
+  [
+    "grows when it is written small",
+    `https://a.test/${growing.repeat(12)}/cgi-bin/doc//away.test/cgi-bin/doc/scrivo/word?docid=w2_1`,
+  ],
+  ["is written large", "https://a.test/CGI-BIN/DOC/scrivo/word?docid=w2_1"],
+])("an address that %s leads to the company's own documents", async (_how, url) => {
+  const { desktop, modules, pageOf, told } = await openPage();
+  const ref = await modules.LettrioWindowController.openLettrioWindow(url);
+  await desktop.settled();
+  const [shown] = told(pageOf(ref?.id), LETTRIO_TYPE.DOCREADY) as ShownDocument[];
+  expect(shown?.url.startsWith(`${server.url}/cgi-bin/doc/`)).toBe(true);
+});
+
+test("a window is that of the document in it, whatever the link to it says; new forms have one each", async () => {
+  const { desktop, modules, open, pages } = await openPage();
+  const { LettrioSchemaProtocolController: commands, LettrioWindowController: windows } = modules;
+  const own = await open("w2_1");
+  const path = "/cgi-bin/doc/formcol/home?extra_data=%7B%7D#/create?from=lettrioApp";
+  const others = [addressOf("w2_2"), "/cgi-bin/doc/s?k=c", "/cgi-bin/doc/scrivo%2fword?docid=w2_3", path, path];
+  const opened = [own?.id];
+  for (const url of others) opened.push((await commands.openlettrio({ id: "w2_1", url }))?.id);
+  expect(new Set(opened).size).toBe(opened.length);
+  for (const id of ["main", "framework"]) await commands.openlettrio({ id, url: `/cgi-bin/doc/formcol/share?form_id=${id}` });
+  await windows.openMainWindow();
+  await desktop.settled();
+  expect(pages()).toContain("lettrio.html");
 });
 
 test("of a member who leaves neither documents nor their cookies stay, also where a sign-in window is open", async () => {

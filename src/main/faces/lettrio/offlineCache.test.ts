@@ -64,6 +64,7 @@ const paths = [
   },
   { name: "a file name leads nowhere else", url: `${service}/scrivo/getres?file=../../../x`, want: undefined },
   { name: "nor does a template's", url: `${service}/read_template?tpl_name=%2e%2e%2f%2e%2e%2fx`, want: undefined },
+  { name: "one of two names is no other's picture", url: `${service}/scrivo/getres?FILE=a.png&file=b.png`, want: undefined },
   { name: "a template is its own server's", url: document, want: "template/drive.test/word_desktop.html" },
   {
     name: "the empty frame is the same page",

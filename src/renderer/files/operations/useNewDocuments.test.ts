@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { defineComponent } from "vue";
 import { readDocumentAddress } from "@/common/wire/documents";
 import { fileOf } from "@/renderer/files/operations/operations.fixture";
@@ -59,12 +59,11 @@ test("a document is made in the folder on view, and opens with what its page is 
   expect(asked[1]).toEqual(["createExcel", "Untitled spreadsheet", "8", "other", "other", "t", 3]);
 });
 
-test("a form's page gets its place, template and chat whole, and each new form a window of its own", async () => {
+test("a form's page gets its place, template and chat whole", async () => {
   const { making, asked, opened } = await openMaker({});
   const form = { tplId: "c2_7", roomId: "r&1", roomName: "研发 #1&from=x", formType: "vote" };
-  for (let times = 0; times < 2; times++) await making.createPollaro(form);
-  const [first, second] = opened;
-  expect(readDocumentAddress(first?.url ?? "")).toEqual({
+  await making.createPollaro(form);
+  expect(readDocumentAddress(opened[0]?.url ?? "")).toEqual({
     page: "newForm",
     extraData: '{"father_id":"d.5.c","space_id":"d.5.c"}',
     options: {
@@ -76,8 +75,8 @@ test("a form's page gets its place, template and chat whole, and each new form a
       form_type: "vote",
     },
   });
-  expect(second?.id).not.toBe(first?.id);
-  expect(asked[0]).toEqual(["reportCreatePollaro", { spaceId: "d.5.c", fatherId: "d.5.c", tplId: "c2_7", tplLevel: 1 }]);
+  const report = { spaceId: "d.5.c", fatherId: "d.5.c", tplId: "c2_7", tplLevel: 1 };
+  await vi.waitFor(() => expect(asked).toEqual([["reportCreatePollaro", report]]));
 });
 
 test("a document that was made but does not open is told of, and not taken for a failure to make it", async () => {

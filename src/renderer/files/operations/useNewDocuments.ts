@@ -59,9 +59,9 @@ export function useNewDocuments(placeOnView?: () => Place) {
   }
 
   /** It has been made by now: a failure here must not lead the member to make it again. */
-  async function open({ doc_id, doc_url: url, name }: Made, windowId = doc_id): Promise<void> {
+  async function open({ doc_id: id, doc_url: url, name }: Made): Promise<void> {
     try {
-      await Logic.openlettrio({ id: windowId, url, name });
+      await Logic.openlettrio({ id, url, name });
     } catch (error) {
       logger.error("open err:", error);
       messages.tips({ type: "error", message: "打开失败，请重试" });
@@ -100,8 +100,7 @@ export function useNewDocuments(placeOnView?: () => Place) {
       },
     });
     const form = { doc_url: address, id: address, doc_id: address };
-    // The window of the last one, made at the same place, may show its questions by now.
-    await open({ ...form, name: name || nameOf("form") }, crypto.randomUUID());
+    await open({ ...form, name: name || nameOf("form") });
     if (tplId) invoke("DocManager.reportCreatePollaro", { spaceId, fatherId, tplId, tplLevel }).catch(() => {}); // logged there
     return form;
   }
