@@ -1,15 +1,23 @@
 import type { Editor } from "@tiptap/core";
 import type { Node } from "@tiptap/pm/model";
-import { shallowRef, watch } from "vue";
+import { onScopeDispose, shallowRef, watch } from "vue";
 import { readRecord } from "@/renderer/editor/documentRecord";
 import { emptyRecord, isSameDocument, type DocumentRecord } from "@/renderer/editor/storedDocument";
 import type { FileFieldInfo } from "@/renderer/editor/fileFieldInfo";
 import { openDocument } from "@/renderer/editor/shared/openDocument";
-import { useKeptDocument } from "@/renderer/editor/useKeptDocument";
 import { WrittenDocument } from "@/renderer/editor/WrittenDocument";
 import { Logger } from "@/renderer/platform/Logger";
+import { usePlatform } from "@/renderer/platform/platform";
+import { keptKeyOf, textKeeper } from "@/renderer/platform/textKeeper";
 
 const logger = new Logger("renderer/editor");
+
+/** Changes that are not saved yet. */
+type KeptDocument = {
+  readonly written: DocumentRecord;
+  /** What it was made of. */
+  readonly base: Partial<DocumentRecord>;
+};
 
 export type DocumentSource = {
   /** Shown from then on, whatever stands there. */
@@ -38,7 +46,10 @@ export function useShownDocument(
   onChange: (written: WrittenDocument) => void,
   countArrivals: () => number,
 ) {
-  const kept = useKeptDocument(() => source.keptAs);
+  const { Logic } = usePlatform();
+  const keyOf = (name: string): string => keptKeyOf("document", Logic.getCorpInfo(), name);
+  onScopeDispose(textKeeper.writeNow);
+
   /** What is on view was made of it. */
   let opened: { record: Partial<DocumentRecord>; document: Node } | undefined;
   /** Until it is known whether there are changes of an earlier time, nobody writes others. */
@@ -61,13 +72,17 @@ export function useShownDocument(
     if (written) onChange(written);
   }
 
+  async function findKept(): Promise<KeptDocument | undefined> {
+    const text = source.keptAs && (await textKeeper.read(keyOf(source.keptAs)));
+    return text ? (JSON.parse(text) as KeptDocument) : undefined;
+  }
+
   async function open(): Promise<void> {
-    kept.writeNow();
     const { record = emptyRecord, keptAs } = source;
     isReady.value = false;
     isRestored.value = false;
     show(record);
-    const found = await kept.read().catch((error: unknown) => logger.error("kept texts can't be read", error));
+    const found = await findKept().catch((error: unknown) => logger.error("kept texts can't be read", error));
     if (source.keptAs !== keptAs || opened?.record !== record) return; // another one is on view
     isReady.value = true;
     const { draft, attached = [] } = source;
@@ -94,11 +109,13 @@ export function useShownDocument(
     const written = describe();
     if (!written) return;
     onChange(written);
-    kept.keep(() => ({ written: written.record, base: written.base }));
+    if (!source.keptAs) return;
+    const state = (): KeptDocument => ({ written: written.record, base: written.base });
+    textKeeper.keep(keyOf(source.keptAs), () => JSON.stringify(state()));
   }
 
   function forget(): void {
-    kept.forget();
+    if (source.keptAs) textKeeper.forget(keyOf(source.keptAs));
     isRestored.value = false;
   }
 
