@@ -65,9 +65,9 @@ async function open(page: () => unknown, answers: Answers = {}) {
   };
 }
 
-test("a member's number keeps its country, and a second press sends nothing", async () => {
+test("a member's number keeps its country, an account name outlives its rules, and a second press sends nothing", async () => {
   let answer = (_places: readonly object[]): void => {};
-  const form = await open(() => h(ContactEdit, { curTreeNode: mei }), {
+  const form = await open(() => h(ContactEdit, { curTreeNode: { ...mei, acctid: "han-mei" } }), {
     updateUser: () => new Promise((resolve) => (answer = resolve)),
   });
   form.bus.emit("contact_isChange");

@@ -58,8 +58,12 @@ export function useMemberForm(member: MemberRecord | undefined) {
     email: "",
     group: "",
   });
-  const validate = (field: CheckedField): void =>
-    void (errors[field] = checkField(field, fields[field], selectedCountryCode.value));
+  /** The account's name is set once, and stays valid whatever the rules have become. */
+  const isAccountFixed = stored.fields.account !== "";
+  function validate(field: CheckedField): void {
+    if (field === "account" && isAccountFixed) return;
+    errors[field] = checkField(field, fields[field], selectedCountryCode.value);
+  }
   watch(selectedCountryCode, () => errors.mobilephone && validate("mobilephone"));
   watch(partyids, ({ length }) => length > 0 && (errors.group = ""));
 
@@ -174,8 +178,7 @@ export function useMemberForm(member: MemberRecord | undefined) {
     running,
     /** Who signs in with the account can't delete it here. */
     canDelete: member !== undefined && String(Logic.getLoginAccount().vid) !== member.uin,
-    /** The account's name is set once. */
-    isAccountFixed: stored.fields.account !== "",
+    isAccountFixed,
     addOrUpdateMember,
     cancelSaveMember,
     deleteMember,

@@ -35,3 +35,20 @@ test("a message that has failed goes out by its mark, and stands there once; mar
   });
   expect(root.querySelector(".nb_chatBubble button")).toBeNull();
 });
+
+test("what the member sends is there, also when the earlier messages can't be read", async () => {
+  const { root } = await openTestPage(Helper, {
+    service: (method) => {
+      if (method === "FeedbackManager.addcase") return { id: "2" };
+      if (method === "FeedbackManager.getList") throw new Error("offline");
+      return undefined;
+    },
+  });
+  await vi.waitFor(() => expect(root.textContent).toContain("内容加载失败"));
+  const field = root.querySelector("textarea")!;
+  field.value = "卡住了";
+  field.dispatchEvent(new Event("input"));
+  field.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter" }));
+  await vi.waitFor(() => expect(root.querySelector(".nb_chatBubble p")?.textContent).toBe("卡住了"));
+  expect(root.textContent).toContain("内容加载失败");
+});

@@ -108,3 +108,14 @@ test("a bin that can't be read is not shown as an empty one", async () => {
   expect(text()).toContain("内容加载失败");
   expect(text()).not.toContain("回收站暂无文件");
 });
+
+test("what was deleted meanwhile stands there when the member comes back to the window, and the chosen file stays chosen", async () => {
+  const page = await open();
+  await page.choose("b");
+  page.change(["b", "c", "d"].map(item));
+  window.dispatchEvent(new Event("focus"));
+  await flushPromises();
+  expect(page.names()).toEqual(["d", "c", "b"]);
+  await page.act("恢复", "恢复");
+  expect(page.names()).toEqual(["d", "c"]);
+});

@@ -1,4 +1,4 @@
-import { computed, shallowRef } from "vue";
+import { computed, onScopeDispose, shallowRef } from "vue";
 import { VersionState } from "@/common/constants/fileItem";
 import type { TrashItem } from "@/common/contract/fileListFetcher";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
@@ -67,22 +67,34 @@ export function useTrash() {
   });
 
   let newest = 0;
-  async function load(): Promise<void> {
+  /** What has left the bin since the last question: its answer may still hold it. */
+  let removed = new Set<string>();
+  /** Answers whether the rows are those of the server. */
+  async function refresh(): Promise<boolean> {
     const turn = ++newest;
+    const gone = (removed = new Set());
     try {
       const found = await invoke("FileListFetcher.getTrashList");
-      if (turn !== newest) return;
+      if (turn !== newest) return true;
       if (!found) throw new Error("nobody has answered");
-      items.value = found;
+      items.value = found.filter(({ file_id }) => !gone.has(file_id));
       state.value = "ready";
       getAliasNameMapData(found.map((item) => ({ update_vid: item.recycle_del_vid, creater_vid: "" })));
+      return true;
     } catch (error) {
-      if (turn !== newest) return;
+      if (turn !== newest) return true;
       logger.error("the recycle bin could not be read", error);
-      messages.toast({ type: "error", message: "获取回收站数据失败" });
       if (state.value !== "ready") state.value = "failed"; // what was read before stays
+      return false;
     }
   }
+  async function load(): Promise<void> {
+    if (!(await refresh())) messages.toast({ type: "error", message: "获取回收站数据失败" });
+  }
+  // Colleagues delete too, and so does the member in the main window.
+  const refreshSilently = (): void => void refresh();
+  window.addEventListener("focus", refreshSilently);
+  onScopeDispose(() => window.removeEventListener("focus", refreshSilently));
 
   return {
     rows,
@@ -93,8 +105,8 @@ export function useTrash() {
       order.value = { sortKey, sortType: sortTypeAfter(order.value, sortKey) };
     },
     remove(files: ReadonlyArray<Pick<UIFileItem, "id">>): void {
-      const gone = new Set(files.map(({ id }) => id));
-      items.value = items.value.filter((item) => !gone.has(item.file_id));
+      for (const { id } of files) removed.add(id);
+      items.value = items.value.filter(({ file_id }) => !removed.has(file_id));
     },
   };
 }
