@@ -6,6 +6,7 @@ import { OperationCodes } from "@/renderer/items/DriveConstants";
 import { fileOf } from "@/renderer/files/operations/operations.fixture";
 import { storedRow } from "@/renderer/files/folder/folders.fixture";
 import Preview from "@/renderer/pages/preview/Preview.vue";
+import type { FakeShell } from "@/renderer/platform/fakeBridge";
 import type { FakeService } from "@/renderer/platform/fakeService";
 import { openTestPage } from "@/renderer/testPage.fixture";
 
@@ -17,11 +18,13 @@ async function openPreview(
   shown: string,
   answer: FakeService = () => undefined,
   type: FocusView["type"] = "normalSpace",
+  shell: FakeShell = {},
 ) {
   const rows = { value: names.map(rowOf) };
   const normalSpace = { curSpaceId: "s", previewParentId: "s_d1", previewFileId: "", curSpaceSortType: "ModifyTime|down" };
   const asked: unknown[][] = [];
   const page = await openTestPage(Preview, {
+    shell,
     prepare: ({ store }) =>
       store.commit("file_updatePreviewContext", {
         curPreviewType: type,
@@ -109,6 +112,25 @@ test("a program starts for the file that the window was opened for, and for none
   }
   expect([title(), root.textContent?.includes("该文件暂不支持预览")]).toEqual(["a1.zip", true]);
   expect(started).toHaveLength(1);
+});
+
+test("a picture that did not come can be asked for again, and no program starts for it", async () => {
+  let isOffline = true;
+  const find = async (): Promise<string> => {
+    if (isOffline) throw new Error("offline");
+    return "/a1.png";
+  };
+  const modules = { PreviewImageDownloader: { downloadImage: find, getContentAddress: find } };
+  const started: unknown[] = [];
+  const note: FakeService = (method, args) => {
+    if (method === "MissionManager.add") started.push(args);
+  };
+  const { root } = await openPreview(["a1.png"], "a1.png", note, "normalSpace", { modules });
+  await expect.poll(() => root.querySelector(".nb_preview_area")?.textContent).toContain("预览加载异常，");
+  isOffline = false;
+  root.querySelector<HTMLElement>(".nb_previewFailure p > button")?.click();
+  await expect.poll(() => root.querySelector(".nb_previewImage")).not.toBeNull();
+  expect([root.querySelector(".nb_previewFailure"), started]).toEqual([null, []]);
 });
 
 test("nothing shows before its watermark is known, and while the server is silent it has one", async () => {

@@ -16,6 +16,14 @@ export function useContentAddress() {
   };
 }
 
+/** Tells what could not be fetched from what can't be shown. Files of this machine are there. */
+export async function canRead(address: string): Promise<boolean> {
+  if (address.startsWith("/_local")) return true;
+  const answer = await fetch(address, { headers: { range: "bytes=0-0" } }).catch(() => undefined);
+  await answer?.body?.cancel();
+  return answer?.ok === true;
+}
+
 /** A larger one would keep the member's connection busy for what they may never look at. */
 const mostAheadBytes = 10 * 1024 * 1024;
 

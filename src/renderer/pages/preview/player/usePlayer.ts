@@ -1,6 +1,6 @@
 import { onBeforeUnmount, shallowRef, watch, type ShallowRef } from "vue";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
-import { useContentAddress } from "@/renderer/pages/preview/useContentAddress";
+import { canRead, useContentAddress } from "@/renderer/pages/preview/useContentAddress";
 import { Logger } from "@/renderer/platform/Logger";
 
 type Host = {
@@ -72,12 +72,4 @@ export function usePlayer({ file, player, onUnplayable }: Host) {
   });
 
   return { address, state, openAnew, events: { loadedmetadata: begin, error: handleError } };
-}
-
-/** Files of this machine are there; the browser is given only what it may play. */
-async function canRead(address: string): Promise<boolean> {
-  if (address.startsWith("/_local")) return true;
-  const answer = await fetch(address, { headers: { range: "bytes=0-0" } }).catch(() => undefined);
-  await answer?.body?.cancel();
-  return answer?.ok === true;
 }
