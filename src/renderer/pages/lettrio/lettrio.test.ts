@@ -91,6 +91,21 @@ test("a pin stays when an answer from before it comes late", async () => {
   expect(offered?.pinned.files.value).toHaveLength(1);
 });
 
+test("pins follow new names and deletions whenever the list asks the server, also after a first opening without one", async () => {
+  let onServer: readonly object[] | undefined;
+  await openWindow((method) => {
+    if (method !== "TopFileManager.getTopFileList") return undefined;
+    if (!onServer) throw -1;
+    return onServer;
+  });
+  const names = () => offered?.pinned.files.value.map(({ name }) => name);
+  for (const now of [["a 1", "b 2"], ["new a 1"]]) {
+    onServer = now.map((name) => storedRow(name, { file_id: `s_w.${name.at(-1)}`, space_id: "s" }));
+    window.dispatchEvent(new Event("focus"));
+    await vi.waitFor(() => expect(names()).toEqual(now));
+  }
+});
+
 test("without its spaces the list says that it has failed, and comes when the window is shown again", async () => {
   let isDown = true;
   const { root, bridge } = await openWindow((method) => {

@@ -23,7 +23,7 @@ type Host = {
 export function useDocumentList({ list, getSelectedFileList, followFile }: Host) {
   const { Api, EventsCenter, invoke } = usePlatform();
   const store = useStore();
-  const { spaces, ownImportOnceDocIds } = useLettrioWindow();
+  const { spaces, pinned, ownImportOnceDocIds } = useLettrioWindow();
   const logger = new Logger("renderer/pages/lettrio/Home");
 
   const filters = shallowRef<DocumentFilters>(firstFilters);
@@ -56,8 +56,10 @@ export function useDocumentList({ list, getSelectedFileList, followFile }: Host)
   );
 
   useFolderChanges(folder, followFile);
-  const askServer = (): void =>
-    void folder.askServerAgain().catch((error: unknown) => logger.warn("the list of documents may be old", error));
+  function askServer(): void {
+    pinned.readAgain();
+    folder.askServerAgain().catch((error: unknown) => logger.warn("the list of documents may be old", error));
+  }
   useShellEvent(EventsCenter.lettrioNotice, askServer);
   watch(ownImportOnceDocIds, (wanted) => wanted.length > 0 && askServer());
   useShellEvent(EventsCenter.lettrioWindowShow, () => folder.loading.value || askServer());
@@ -71,7 +73,11 @@ export function useDocumentList({ list, getSelectedFileList, followFile }: Host)
   useShellEvent(EventsCenter.nodeSvrRestart, () => void enter());
   watch(
     () => store.state.status.onLine,
-    (isOnline) => isOnline && void enter(),
+    (isOnline) => {
+      if (!isOnline) return;
+      pinned.readAgain();
+      void enter();
+    },
   );
 
   // The other list is to be there when the member changes to it.

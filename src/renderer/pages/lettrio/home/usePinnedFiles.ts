@@ -1,4 +1,4 @@
-import { computed, shallowRef, watchEffect, type ComputedRef } from "vue";
+import { computed, onScopeDispose, shallowRef, watchEffect, type ComputedRef } from "vue";
 import type { FileRow } from "@/common/contract/fileRow";
 import type { TopFile } from "@/common/contract/topFileManager";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
@@ -35,6 +35,8 @@ export type PinnedFiles = {
   readonly deleteTopFile: (file: UIFileItem) => Promise<void>;
   /** Puts them into this order, and adds those that are new. None goes. */
   readonly updateFileTopList: (files: Files, change?: PinChange) => Promise<void>;
+  /** They may have other names by now, or be gone. */
+  readonly readAgain: () => void;
 };
 
 const mostPins = 10;
@@ -125,6 +127,12 @@ export function usePinnedFiles(): PinnedFiles {
 
   useShellEvent(EventsCenter.refreshHomeTopFile, readInBackground);
   useShellEvent(EventsCenter.nodeSvrRestart, readInBackground);
+  useShellEvent(EventsCenter.noticesConnected, readInBackground);
+  onScopeDispose(
+    observer.on(FILE_CHANGE, ({ file }) => {
+      if (pins.value.some(({ id }) => id === file.fileId)) readInBackground();
+    }),
+  );
   readInBackground();
 
   return {
@@ -138,5 +146,6 @@ export function usePinnedFiles(): PinnedFiles {
     },
     deleteTopFile: (file) => change((all) => withoutPin(all, file)),
     updateFileTopList,
+    readAgain: readInBackground,
   };
 }
