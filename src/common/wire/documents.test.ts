@@ -9,8 +9,8 @@ const pages: ReadonlyArray<readonly [path: string, page: DocumentPage]> = [
   ["/hx/excel?docid=12_hx", { page: "document", kind: "excel", id: "12_hx" }],
   ["/formcol/share?form_id=c2_1", { page: "form", id: "c2_1" }],
   [
-    "/formcol/home?extra_data=%7B%7D#/create?from=lettrioApp&room_name=a%23b",
-    { page: "newForm", extraData: "{}", options: { from: "lettrioApp", room_name: "a#b" } },
+    "/formcol/home?extra_data=%7B%7D#/create?from=lettrioApp&room_name=a%23b&c%26d=e",
+    { page: "newForm", extraData: "{}", options: { from: "lettrioApp", room_name: "a#b", "c&d": "e" } },
   ],
   ["/s?k=c", { page: "shareLink", code: "c" }],
   ["/read_template?tpl_name=excel_desktop", { page: "frame", kind: "excel" }],

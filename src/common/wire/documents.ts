@@ -88,8 +88,21 @@ function pathOf(shown: DocumentPage): string {
 
 const queryOf = (values: Readonly<Record<string, string>>): string =>
   Object.entries(values)
-    .map(([name, value]) => `${name}=${encodeURIComponent(value)}`)
+    .map((pair) => pair.map(encodeURIComponent).join("="))
     .join("&");
+
+const choiceNames = /^(?:(?:conv|conversation|createfromconv|room_?)(?:id|name)|extra_data)$/i;
+
+/** Whether a value of that name chooses the chat that a document or form is for, or the folder in which it is made. */
+export const isMembersChoice = (name: string): boolean => choiceNames.test(name);
+
+/** An address that others may have written: they don't choose for the member. */
+export const withoutChoices = (address: string): string =>
+  address
+    .replace(/[\t\n\r]/g, "") // browsers leave them out, also in the middle of a name
+    .replace(/([?&])([^=&#]*)(?:=[^&#]*)?/g, (pair, start: string, name: string) =>
+      [...new URLSearchParams(name).keys()].some(isMembersChoice) ? start.replace("&", "") : pair,
+    );
 
 /**
  * Says nothing about the server: whoever trusts the address looks at its origin first. Letter case does not count, but where an address

@@ -1,4 +1,5 @@
 import { inject } from "vue";
+import { withoutChoices } from "@/common/wire/documents";
 import { useBus } from "@/renderer/bus/bus";
 import type { FileFieldInfo } from "@/renderer/editor/fileFieldInfo";
 import { FileType } from "@/renderer/items/DriveConstants";
@@ -32,7 +33,7 @@ export function useOpenInText() {
     const { fileId: id, fileName: name, fileExt, fileUrl: url } = info;
     if (info.fileType === "Nimbra") return showInDrive(info);
     const type = documentTypes[fileExt] ?? FileType.kEntryLinkWordV2;
-    await Logic.openlettrio({ id, type, name, url }, { from: "announce" });
+    await Logic.openlettrio({ id, type, name, url: withoutChoices(url) }, { from: "announce" });
   }
 
   return {

@@ -3,7 +3,7 @@ import { HOST } from "@/common/constants/driveHost";
 import { linkSchemes, schemeOf } from "@/common/linkSchemes";
 import { outsideAddress } from "@/common/outsideAddress";
 import type { AdvertFace } from "@/common/store/modules/advert";
-import { readDocumentAddress } from "@/common/wire/documents";
+import { readDocumentAddress, withoutChoices } from "@/common/wire/documents";
 import { busKey, createBus } from "@/renderer/bus/bus";
 import { overlaysOf } from "@/renderer/components/overlay/overlays";
 import { changeAdverts, isOn } from "@/renderer/links/changeAdverts";
@@ -76,7 +76,9 @@ export function createSchemaAdpter(app: App): SchemaAdpter {
     if (!isOurs) return Logic.openSchemaUrl(url);
     if (documentId === undefined) return openAdminPage(platform, address);
     if (store.state.config.openDocWithExternal) return Logic.openSchemaUrl(url);
-    await Logic.openlettrio({ id: documentId, url }, { from: "openInWord" }).catch(() => Logic.openSchemaUrl(url)); // logged there
+    await Logic.openlettrio({ id: documentId, url: withoutChoices(url) }, { from: "openInWord" }).catch(() =>
+      Logic.openSchemaUrl(url),
+    ); // logged there
   }
 
   async function handleInnerLink(url: string): Promise<void> {
@@ -106,6 +108,12 @@ export function createSchemaAdpter(app: App): SchemaAdpter {
   };
   const forNotices: typeof forMessages = {
     ...forMessages,
+    window(query, face) {
+      const { win, id: spaceId, folderid: folderId, tab: focusTab } = query;
+      // With a place it makes a document there at once.
+      if (win === "lettrioTmlStore") return Logic.openLettrioTmlStore({ query: { focusTab, spaceId, folderId } });
+      return forMessages["window"]?.(query, face);
+    },
     adevent: changeNotices,
     createspace: (query) => bus.emit("leftbar_createSpaceFormAdpterEvent", query as Readonly<Record<string, string>>),
     toast({ message, type }) {

@@ -65,6 +65,8 @@ const inWindow = (page: string, options = {}) => [
 ];
 const asDocument = (id: string, url: string) => ["openlettrio", { id, url }, { from: "openInWord" }];
 
+const templateStore = "win=lettrioTmlStore&tab=doc&id=s&folderid=f";
+
 const links: Array<[what: string, link: string, opened?: unknown]> = [
   ["a web page", `${away}/a#b`, inBrowser(`${away}/a#b`)],
   ["mail", "mailto:a@b.test", inBrowser("mailto:a@b.test")],
@@ -79,6 +81,7 @@ const links: Array<[what: string, link: string, opened?: unknown]> = [
     `https://outside.test${document}`,
     asDocument("w2_1", `https://outside.test${document}`),
   ],
+  ["a document for a chat", `${server}${document}&conversationid=6`, asDocument("w2_1", server + document)],
   ["a document of another host", away + document, inBrowser(away + document)],
   ["a document of a host named like ours", `${server}@away.test${document}`, inBrowser(`${server}@away.test${document}`)],
 
@@ -96,6 +99,9 @@ const links: Array<[what: string, link: string, opened?: unknown]> = [
     inBrowser(`${away}/?a=tknimbra://open?pagename=about`),
   ],
   ["the recycle bin", "tknimbra://open?win=recycle&id=7", inWindow("recycle", { id: "7" })],
+
+  ["the template store", `tknimbra://open?${templateStore}`, ["openLettrioTmlStore", { query: { focusTab: "doc" } }]],
+  ["the template store", `AdUrlAdpter://window?${templateStore}`, ["openLettrioTmlStore", { query: { focusTab: "doc" } }]],
 
   ["a target: link", `AdUrlAdpter://link?url=${away}/?a%3D1#b`, inBrowser(`${away}/?a=1#b`)],
   [
@@ -166,6 +172,12 @@ test("notices lead to a place of the main window, make a space and say something
   await flushPromises();
   expect(heard).toEqual(["recentSpace", "1"]);
   expect(window.document.querySelector(".nb_notes")?.textContent).toContain("<img>");
+});
+
+test("a notice names the folder in which a document is made", async () => {
+  const { renderUrlSchemaAdpter, opened } = await openPage();
+  await renderUrlSchemaAdpter.handle(`AdUrlAdpter://window?${templateStore}`, "nimbra");
+  expect(opened()).toEqual([["openLettrioTmlStore", { query: { focusTab: "doc", spaceId: "s", folderId: "f" } }]]);
 });
 
 test("notices of small windows act in the main window", async () => {

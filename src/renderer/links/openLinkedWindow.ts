@@ -17,9 +17,8 @@ function readOptions({ id, folderid, tab, ...query }: LinkQuery): PageWindowOpti
 
 /** `page` is the name of one of our pages, for the command "other". */
 export async function openLinkedWindow(Logic: Platform["Logic"], win: string, page = "", query: LinkQuery): Promise<void> {
-  const { id: spaceId, folderid: folderId, tab: focusTab } = query;
   if (win === "lettrio") await Logic.showLettrioMainWindow();
-  else if (win === "lettrioTmlStore") await Logic.openLettrioTmlStore({ query: { focusTab, spaceId, folderId } });
+  else if (win === "lettrioTmlStore") await Logic.openLettrioTmlStore({ query: { focusTab: query.tab } });
   else if (win === "recycle") await Logic.openRecycleWindow(readOptions(query));
   else if (win === "other" && openPages.has(page))
     await Logic.openWindow(`${page}.html`, { ...usualSize, ...readOptions(query) });

@@ -4,7 +4,13 @@ import { ErrorCode } from "@/common/error/errorMsgConfig";
 import { Logger } from "@/common/logsink";
 import { platformBranch } from "@/common/platformBranch";
 import type { SchemeUrl } from "@/common/schemeUrl";
-import { documentAddressOf, documentKindOf, readDocumentAddress, type DocumentKind } from "@/common/wire/documents";
+import {
+  documentAddressOf,
+  documentKindOf,
+  readDocumentAddress,
+  withoutChoices,
+  type DocumentKind,
+} from "@/common/wire/documents";
 import type { AppWindow } from "@/desktop/types";
 import { DocumentBounds } from "@/main/faces/lettrio/DocumentBounds";
 import type { LettrioWindowController } from "@/main/faces/lettrio/LettrioWindowController";
@@ -105,7 +111,7 @@ export class LettrioSchemaProtocolController implements ShellModule<"LettrioSche
     const { url = "", id = "", mainid, roomId, convid: conversationId, convname: conversationName = "", title: name } = query;
     const document = {
       id,
-      url: extend(url, { mainid, convid: roomId }),
+      url: extend(withoutChoices(url), { mainid, convid: roomId }),
       name,
       conversation: conversationId ? { conversationId, conversationName } : undefined,
     };

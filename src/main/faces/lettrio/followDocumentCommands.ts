@@ -1,5 +1,6 @@
 import { DispatcherType } from "@/common/dispatcher/DispatcherType";
 import type { SchemeUrl } from "@/common/schemeUrl";
+import { isMembersChoice } from "@/common/wire/documents";
 import type { HotRunHelper } from "@/main/faces/lettrio/HotRunHelper";
 import type { LettrioSchemaProtocolController } from "@/main/faces/lettrio/LettrioSchemaProtocolController";
 import type { LettrioWindowController } from "@/main/faces/lettrio/LettrioWindowController";
@@ -10,6 +11,12 @@ type Face = {
   readonly commands: LettrioSchemaProtocolController;
   readonly hotRun: HotRunHelper;
 };
+
+/** Anybody can write a link. Only Halyx knows which chat the member comes from. */
+const fromAnybody = ({ query, ...url }: SchemeUrl): SchemeUrl => ({
+  ...url,
+  query: Object.fromEntries(Object.entries(query).filter(([name]) => !isMembersChoice(name))),
+});
 
 const isDocumentLink = ({ protocol }: SchemeUrl): boolean => protocol.startsWith("lettrio");
 
@@ -32,7 +39,7 @@ export function followDocumentCommands(shell: Shell, { windows, commands, hotRun
         const isLaunch = action === DispatcherType.MAIN_LAUNCHSCHEMA;
         if (!isDocumentLink(data.schemeUrl)) return;
         if (!isLaunch && isForAnotherMember(data.schemeUrl)) return commands.run(refuse);
-        commands.openURL(data.schemeUrl, isLaunch);
+        commands.openURL(fromAnybody(data.schemeUrl), isLaunch);
         return loginWindow.dynamicSetAppInfo(undefined, { lettrioFlag: true });
       }
       case DispatcherType.MAIN_LETTRIO_OPENURL:

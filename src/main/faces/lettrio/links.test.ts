@@ -31,10 +31,14 @@ async function open(options: ShellOptions = {}) {
   return { ...shell, shown, boxes, click: (link: string) => desktop.lock.startAgain(link) };
 }
 
-test("a link opens its document, and what it says of the chat can't change the address", async () => {
+const chatNames = ["convid", "convname", "createFromConvId", "createFromConvName", "room_id", "room_name"];
+const fromChat = Object.fromEntries(chatNames.map((name) => [name, "#组"]));
+const chatInAddress = `${documentUrl("w2_1")}&createFromConvId=9&%43onversationid=8&conversationName=x&room\tid=7`;
+
+test("Halyx opens a document from a chat, and what it says of that can't change the address", async () => {
   const shell = await open();
   const query = {
-    url: documentUrl("w2_1"),
+    url: chatInAddress,
     id: "w2_2",
     title: "计划",
     mainid: "1&docid=w2_3",
@@ -42,12 +46,34 @@ test("a link opens its document, and what it says of the chat can't change the a
     convid: "6",
     convname: "#组",
   };
-  shell.click(linkTo("openlettrio", query));
+  const schema = linkTo("openlettrio", query).replace("lettrio", "lettriolocal");
+  shell.halyx.say("halyx_opendocs", { data: { schema } });
   await vi.waitFor(() => expect(shell.shown()).toHaveLength(1));
   const [{ id, url, name }] = shell.shown() as [ShownDocument];
   expect([id, name, new URL(url).origin]).toEqual(["w2_1", "计划", server.url]);
   const values = { docid: "w2_1", mainid: "1&docid=w2_3", convid: "5", conversationid: "6", conversationname: "#组" };
   expect(Object.fromEntries(new URL(url).searchParams)).toEqual(values);
+});
+
+test("of all others' links none says for which chat something is opened or made", async () => {
+  const link = linkTo("openlettrio", { url: chatInAddress, roomId: "5", ...fromChat });
+  const shell = await open({ args: [link] });
+  shell.click(linkTo("openlettrio", { url: documentUrl("w2_2"), ...fromChat }));
+  shell.click(linkTo("template", { type: "doc", ...fromChat }));
+  shell.click(linkTo("formTemplate", { source: "web", ...fromChat }));
+  await vi.waitFor(() => expect(shell.shown()).toHaveLength(2));
+  const queries = shell.shown().map(({ url }) => Object.fromEntries(new URL(url).searchParams));
+  expect(queries).toEqual([{ docid: "w2_1" }, { docid: "w2_2" }]);
+  const sent = (channel: string) =>
+    shell.desktop.windows.all().flatMap((window) =>
+      shell.desktop
+        .pageOf(window)
+        .sent.filter((message) => message.channel === channel)
+        .map(({ args }) => args[0]),
+    );
+  await vi.waitFor(() => expect(sent("showFormWindow")).toMatchObject([{ query: { source: "web" } }]));
+  await vi.waitFor(() => expect(sent("redirectRouter")).toHaveLength(1));
+  expect(JSON.stringify([...sent("showFormWindow"), ...sent("redirectRouter")])).not.toContain("组");
 });
 
 test("a wish for a new document makes one, however often it is clicked, and opens it by its own id", async () => {

@@ -1,4 +1,5 @@
 import { computed, shallowRef } from "vue";
+import type { ShownDocument } from "@/common/contract/documentWindows";
 import { Vorlix_AdminLogType as LogType } from "@/common/wire/account";
 import { documentKindOf } from "@/common/wire/documents";
 import { useMessages } from "@/renderer/components/overlay/overlays";
@@ -26,7 +27,7 @@ const noChat = -3;
 const logger = new Logger("renderer/document/HostChatBridge");
 
 /** The chats about the document on view, in Halyx. */
-export function useConversations(current: () => OpenDocument, address: () => string) {
+export function useConversations(current: () => OpenDocument, opened: () => ShownDocument | undefined) {
   const platform = usePlatform();
   const { Api, AppIPC, EventsCenter, Logic, standAlone } = platform;
   const { toast } = useMessages();
@@ -39,9 +40,10 @@ export function useConversations(current: () => OpenDocument, address: () => str
     .then((isAlone) => (showForward.value = !isAlone))
     .catch((error: unknown) => logger.error("nobody knows whether there is a Halyx", error));
 
-  /** The chat from which the document was made or opened. */
+  /** The chat from which the document was made or opened. Where it has led by itself, its address may name any. */
   const origin = computed(() => {
-    const query = URL.canParse(address()) ? new URL(address()).searchParams : new URLSearchParams();
+    const { id, url } = opened() ?? {};
+    const query = new URLSearchParams(url && id === current().id ? new URL(url).search : "");
     const valueOf = (name: string, other: string): string => query.get(name) || query.get(other) || "";
     return {
       conversationId: valueOf("createFromConvId", "conversationid"),

@@ -112,7 +112,8 @@ test("the mask goes when a page is ready, or has nothing to say; one that can't 
 });
 
 test("chats about the document stand beside it, and it is sent to no others", async () => {
-  const { acted, bridge, call, root } = await openDocument();
+  const { acted, bridge, call, events, root } = await openDocument();
+  events.emit("navigated", `${url}&createFromConvId=6&createFromConvName=x`); // its script may do so
   await call("hideLoading");
   const chat = { conversationId: "5", conversationName: "核心组", unreadCount: 12 };
   bridge.emit("halyx_unreadCountChange", { data: { ...chat, docId: "w2_2" } });

@@ -1,7 +1,7 @@
 import { computed, onScopeDispose, shallowRef, watch } from "vue";
 import type { ShownDocument } from "@/common/contract/documentWindows";
 import { ErrorCode } from "@/common/error/errorMsgConfig";
-import { documentsPath, readDocumentAddress } from "@/common/wire/documents";
+import { documentsPath, readDocumentAddress, withoutChoices } from "@/common/wire/documents";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { answerDocument, type DocumentHost } from "@/renderer/pages/document/documentCalls";
 import type { OpenDocument } from "@/renderer/pages/document/documentHandlers";
@@ -86,7 +86,7 @@ export function useDocument(frameName: string) {
     const wanted = URL.canParse(url) && new URL(url).origin === origin ? readDocumentAddress(url) : undefined;
     const opening =
       wanted && "id" in wanted
-        ? getGlobal("mainProcessModule").LettrioSchemaProtocolController.openlettrio({ id: wanted.id, url })
+        ? getGlobal("mainProcessModule").LettrioSchemaProtocolController.openlettrio({ id: wanted.id, url: withoutChoices(url) })
         : /^https?:/i.test(url) && Logic.openSchemaUrl(url);
     Promise.resolve(opening).catch((error: unknown) => {
       logger.error("an address did not open", error);
