@@ -203,8 +203,12 @@ test("a page in a view that asks before it is left neither stays nor closes our 
   await view?.run("void addEventListener('beforeunload', (event) => event.preventDefault())");
   const target = await targetOf(window);
   const at = { x: 50, y: 50, button: "left", clickCount: 1 } as const;
-  for (const type of ["mousePressed", "mouseReleased"] as const) await target.send("Input.dispatchMouseEvent", { type, ...at });
-  expect(await view?.run("navigator.userActivation.hasBeenActive && confirm('sure?')")).toBe(false);
+  // Only a page that was clicked may ask, and until it has been painted the browser drops clicks.
+  await eventually(async () => {
+    for (const type of ["mousePressed", "mouseReleased"] as const) await target.send("Input.dispatchMouseEvent", { type, ...at });
+    expect(await view?.run("navigator.userActivation.hasBeenActive")).toBe(true);
+  });
+  expect(await view?.run("confirm('sure?')")).toBe(false);
   await view?.load(`${outside}/next`);
   expect(await view?.run("location.pathname")).toBe("/next");
   expect(window.isDestroyed()).toBe(false);

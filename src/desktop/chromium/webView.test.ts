@@ -86,6 +86,8 @@ const next = (name: "navigated" | "newWindow" | "hostMessage" | "console" | "fai
   });
 
 async function clickLink(): Promise<void> {
+  // Until a page has been painted, the browser drops clicks.
+  await view.run("new Promise((resolve) => new PerformanceObserver(() => resolve()).observe({ type: 'paint', buffered: true }))");
   const place = await view.run<{ x: number; y: number }>("document.querySelector('a').getBoundingClientRect().toJSON()");
   const frame = await holder.run<{ x: number; y: number }>("document.querySelector('iframe').getBoundingClientRect().toJSON()");
   const at = { x: frame.x + place.x + 5, y: frame.y + place.y + 5, button: "left", clickCount: 1 } as const;
