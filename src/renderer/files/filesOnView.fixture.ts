@@ -74,9 +74,11 @@ export async function openFilesOnView(
     ({ page } = view);
     return () => h(FileArea, { ...view.handling.value, list: view.rows.value, listId: "s_d1", ref: "area" });
   });
-  const service: FakeService = (method, args) => {
-    if (method === "FileAuthManager.getFileRoleInfo")
-      return (args[0] as string[]).map((file_id) => ({ file_id, role_info_simple_json: { allow_operations: everything } }));
+  const service: FakeService = async (method, args) => {
+    if (method === "FileAuthManager.getFileRoleInfo") {
+      const allow_operations = (await answer(method, args)) ?? everything;
+      return (args[0] as string[]).map((file_id) => ({ file_id, role_info_simple_json: { allow_operations } }));
+    }
     if (/^ReportManager|customName$/.test(method)) return undefined;
     asked.push([method.split(".")[1] ?? "", ...args]);
     if (refused && method.endsWith(`.${refused}`)) throw -9010;

@@ -72,6 +72,8 @@ export type FilesSelection = {
   readonly getSelectedFileIds: () => readonly string[];
 };
 
+export type NewName = Readonly<Record<"id" | "new_name", string>> & { readonly old_name?: string };
+
 /** What is done to files. */
 export type FilesActions = {
   readonly open: (files: Files) => Later;
@@ -92,7 +94,8 @@ export type FilesActions = {
   /** Also in another program: what a paste would bring. */
   readonly hasCopiedFiles: () => Promise<boolean>;
   readonly pasteMixinOperation: (skipConflictDialog?: boolean) => Later;
-  readonly modifyMixinOperation: (change: Readonly<Record<"id" | "new_name", string>>) => Later;
+  /** With its old name where the list shows the new one already. */
+  readonly modifyMixinOperation: (change: NewName) => Later;
   /** Answers whether they are gone; what keeps them, the member has been told, unless it fails. */
   readonly deleteMixinOperation: (files: Files, sync?: boolean) => Promise<boolean>;
   readonly copyLinkMixinOperation: (
@@ -122,8 +125,9 @@ export type FilesCommands = {
   readonly fileOperationClick: (key: string, files: Files) => void;
   readonly showRightContextMenu: (at: Pick<MouseEvent, "clientX" | "clientY">, file: UIFileItem) => void;
   readonly hideRightContextMenu: () => void;
-  readonly showRenameInput: (file: UIFileItem) => void;
-  readonly showCreateFolderInput: () => void;
+  // The box opens at once: what is typed before the server has told the member's right would act on the list.
+  readonly showRenameInput: (file: UIFileItem, mayRename?: Promise<boolean>) => void;
+  readonly showCreateFolderInput: (mayCreate?: Promise<boolean>) => void;
   readonly setDragFromInside: (isFromInside: boolean) => void;
   readonly isDragFromInside: () => boolean;
   readonly closeFileAuthDialog: () => void;

@@ -31,7 +31,7 @@ export type FileListActions<Folder extends { readonly id: string }> = Readonly<
   readonly getSelectedFileList: () => readonly UIFileItem[];
   /** When no file is chosen, that of the keyboard's ring is meant. */
   readonly chooseMarked?: () => void;
-  readonly showCreateFolderInput: () => unknown;
+  readonly showCreateFolderInput: (mayCreate: Promise<boolean>) => unknown;
   readonly viewDirectory: (folder: Folder) => unknown;
   readonly handleFilelistViewChange: (type: FileListViewType) => unknown;
   readonly closePreviewFile: () => unknown;
@@ -79,10 +79,9 @@ export function useFileListKeys<Folder extends { readonly id: string }>(
   const changeView = (type: FileListViewType) => () =>
     toValue(currentFileListViewType) === type ? undefined : actions.handleFilelistViewChange(type);
 
-  async function handleNewFolder(): Promise<void> {
+  function handleNewFolder(): void {
     const query = { directoryId: toValue(directory).id, isLocal: true };
-    if (await mxAuth_hasDirectoryAuthToAction(OperationCodes.kOperation_SpaceCreateObj, query))
-      await actions.showCreateFolderInput();
+    actions.showCreateFolderInput(mxAuth_hasDirectoryAuthToAction(OperationCodes.kOperation_SpaceCreateObj, query));
   }
 
   let nextQuickLookAt = 0;

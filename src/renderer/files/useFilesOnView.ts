@@ -16,6 +16,7 @@ import {
   type FilesView,
 } from "@/renderer/files/filesPage";
 import { useRename } from "@/renderer/files/rename/useRename";
+import { useRefusal } from "@/renderer/files/operations/useRefusal";
 import { useSelection } from "@/renderer/files/selection/useSelection";
 import { useSelectionKeys } from "@/renderer/files/selection/useSelectionKeys";
 import { useConflictAlerts } from "@/renderer/files/transfers/useConflictAlerts";
@@ -91,6 +92,7 @@ export function useFilesOnView({
   useTransferRows(files);
   if (focusAreaName !== "lettrio") useConflictAlerts(view); // each window hears of them, and one tells
   const { readAgain = async () => {} } = files;
+  const refuse = useRefusal();
   const rename = useRename({ view, selection, actions, list, changeRows, readAgain });
 
   let dragFromInside = false;
@@ -167,7 +169,11 @@ export function useFilesOnView({
       back: host.back,
       fileOperationClick: (key) => void withAll(() => commands.fileOperationClick(key, selection.getSelectedFileList()))(),
       getSelectedFileList: selection.getSelectedFileList,
-      showCreateFolderInput: () => commands.showCreateFolderInput(),
+      async showCreateFolderInput(mayCreate) {
+        if (!folder && !(await mayCreate)) return;
+        commands.showCreateFolderInput(mayCreate);
+        if (!(await mayCreate)) await refuse(undefined);
+      },
       viewDirectory: host.refresh,
       handleFilelistViewChange: changeViewType,
       closePreviewFile: () =>
@@ -206,7 +212,7 @@ export function useFilesOnView({
     handling: computed(() => ({
       cursorId: chosen.cursor.value,
       renamingId: rename.renamingId.value,
-      save: rename.save,
+      save: rename.save.value,
       onHideRenameInput: rename.hideRenameInput,
     })),
     changeViewType,

@@ -33,10 +33,14 @@ export function useAskedOperations(actions: FilesActions, { showRenameInput }: P
 
   async function rename([file, ...others]: Files): Promise<void> {
     if (!file || others.length > 0 || isSyncing(file)) return;
-    const mayRename =
-      file.id !== "" && (await mxAuth_hasFileAuthToActionByFileList(OperationCodes.kOperation_SpaceObjRename, [file]));
-    if (!mayRename) return refuse(file.id);
-    if (!isFileHub(file.id) || (await mayRenameFileHub())) showRenameInput(file);
+    if (file.id === "") return refuse("");
+    if (!isFileHub(file.id) || (await mayRenameFileHub())) showRenameInput(file, mayRename(file));
+  }
+
+  async function mayRename(file: UIFileItem): Promise<boolean> {
+    const may = await mxAuth_hasFileAuthToActionByFileList(OperationCodes.kOperation_SpaceObjRename, [file]);
+    if (!may) void refuse(file.id);
+    return may;
   }
 
   async function mayRemove(files: Files): Promise<boolean> {

@@ -7,7 +7,7 @@ import type { FolderView } from "@/renderer/files/folder/FolderView";
 import { changeItem } from "@/renderer/files/folder/mergeRows";
 import { useFileReports } from "@/renderer/files/folder/useFileReports";
 import { useSystemClipboard } from "@/renderer/files/operations/useSystemClipboard";
-import type { FilesActions, FilesPage } from "@/renderer/files/filesPage";
+import type { FilesActions, FilesPage, NewName } from "@/renderer/files/filesPage";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/platform/useStore";
@@ -56,13 +56,13 @@ export function useEditFiles({ view, selection, changeRows, onDeleted }: EditHos
     return true;
   }
 
-  async function modifyMixinOperation({ id, new_name }: Readonly<Record<"id" | "new_name", string>>): Promise<void> {
+  async function modifyMixinOperation({ id, new_name, old_name }: NewName): Promise<void> {
     const row = findRow(id); // its name may be the new one already when the server has answered
     await Api.modifyDirectory({ id, corpId: Logic.getCorpInfo().corpid, newName: new_name });
     reportOperation("rename");
     if (!row) return;
     changeRow(id, { name: new_name, updateName: store.state.account.nickname });
-    broadcastFileChange(FILE_CHANGE_TYPE.RENAME, row, { new_name });
+    broadcastFileChange(FILE_CHANGE_TYPE.RENAME, { ...row, name: old_name ?? row.name }, { new_name });
     selection.deselect([row]);
   }
 

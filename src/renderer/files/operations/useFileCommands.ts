@@ -139,7 +139,7 @@ export function useFileCommands({ hand, ownOperations, ...page }: CommandsHost):
       share: onFirst(createShareContact),
       fileAuthManager: manageRights,
       // ---- changing what is there
-      new: hand.showCreateFolderInput,
+      new: () => hand.showCreateFolderInput(),
       newWord: () => openLettrioTmlStore("doc"),
       newExcel: () => openLettrioTmlStore("xls"),
       newForm: () => openLettrioTmlStore("form"),

@@ -5,20 +5,21 @@ import { getNewFolderName } from "@/renderer/files/rename/getNewFolderName";
 import { useI18n } from "@/renderer/i18n/i18n";
 import { useStore } from "@/renderer/platform/useStore";
 
-/** The row of a folder that is still to be made; stored rows have positive keys. */
-export const newFolderKey = -1;
-export const isFakeCreate = ({ fileItemId }: Pick<UIFileItem, "fileItemId">): boolean => fileItemId === newFolderKey;
+/** A folder that is still to be made. Stored rows have positive keys, these go down from -1. */
+export type NewFolderRow = UIFileItem & { readonly fileItemId: number };
+export const isFakeCreate = (file: UIFileItem): file is NewFolderRow => (file.fileItemId ?? 0) < 0;
 
-/** Makes that row for a list, with a name that is free there. */
-export function useNewFolderRow(): (files: readonly UIFileItem[]) => UIFileItem {
+/** Makes such rows for a list, each with a name that is free there. */
+export function useNewFolderRow(): (files: readonly UIFileItem[]) => NewFolderRow {
   const store = useStore();
   const { translate, locale } = useI18n();
+  let lastKey = 0;
 
   return function createNewFolderRow(files) {
     const base = locale.value === "en" ? "untitled folder" : translate("新建文件夹");
     const now = Date.now() / 1000;
     return {
-      fileItemId: newFolderKey,
+      fileItemId: --lastKey,
       id: "",
       name: getNewFolderName(base, files),
       type: FileType.kEntryDir,
@@ -29,6 +30,6 @@ export function useNewFolderRow(): (files: readonly UIFileItem[]) => UIFileItem 
       lastUpdateTime: now,
       thumbFileId: "",
       star: false,
-    } as UIFileItem;
+    } as NewFolderRow;
   };
 }

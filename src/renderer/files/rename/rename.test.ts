@@ -191,3 +191,46 @@ test("the naming ends also when its row goes from view while somebody looks whet
   await flushPromises();
   expect(store.state.folder.fileListStatus).toBe("normal");
 });
+
+test.each([true, false])(
+  "what follows F2 at once is typed into the name, before the server has told the right: %s",
+  async (may) => {
+    let tell = (): void => {};
+    const told = new Promise((resolve) => (tell = () => resolve(may ? undefined : [])));
+    const { page, file, press, box, type, methods } = await openBox({
+      answer: (method) => (method.endsWith("getFileRoleInfo") ? told : undefined),
+    });
+    page.selection.selectSingleFile(file("c3.txt"));
+    press("F2");
+    await flushPromises();
+    expect(document.activeElement).toBe(box());
+    press("Delete");
+    tell();
+    await flushPromises();
+    expect([document.body.textContent?.includes("当前权限不可执行此操作"), document.activeElement]).toEqual([!may, box()]);
+    await type("neu.txt");
+    expect([box(), methods().includes("rename")]).toEqual([null, may]);
+    expect(document.body.textContent).not.toContain("确认删除");
+  },
+);
+
+test("the next new folder is named while the server still makes the one before", async () => {
+  const made: Array<() => void> = [];
+  const { press, box, type, asked, root } = await openBox({
+    answer: (method, [name]) =>
+      method.endsWith("createDirectory")
+        ? new Promise((resolve) => made.push(() => resolve({ file_id: `id-${String(name)}` })))
+        : undefined,
+  });
+  const shown = () => [...root.querySelectorAll("[role=row][data-index] [data-name]")].map((one) => one.getAttribute("title"));
+  for (const name of ["新建文件夹", "x"]) {
+    press("N", { ctrlKey: true, shiftKey: true });
+    await nextTick();
+    expect(box()?.value).toBe(name === "x" ? "新建文件夹(2)" : "新建文件夹");
+    await type(name);
+  }
+  expect(shown().slice(0, 2)).toEqual(["x", "新建文件夹"]);
+  for (const finish of made) finish();
+  await flushPromises();
+  expect(asked.flatMap(([method, name]) => (method === "createDirectory" ? name : []))).toEqual(["新建文件夹", "x"]);
+});

@@ -6,7 +6,7 @@ import type { FileListHandle } from "@/renderer/files/list/FileListProps";
 import { useFailureNote } from "@/renderer/platform/useFailureNote";
 import { useFileReports } from "@/renderer/files/folder/useFileReports";
 import type { FilesPage } from "@/renderer/files/filesPage";
-import { isFakeCreate, newFolderKey, useNewFolderRow } from "@/renderer/files/rename/newFolderRow";
+import { isFakeCreate, useNewFolderRow, type NewFolderRow } from "@/renderer/files/rename/newFolderRow";
 import { useFileHub } from "@/renderer/files/folder/useFileHub";
 import { Logger } from "@/renderer/platform/Logger";
 import { useStore } from "@/renderer/platform/useStore";
@@ -18,7 +18,7 @@ type RenameHost = Pick<FilesPage, "view" | "selection" | "actions"> & {
   readonly readAgain: () => Promise<void>;
 };
 
-/** Names files and makes folders in their place in the list. `rows` has the row of the new folder first. */
+/** Names files and makes folders in their place in the list. `rows` has those of new folders first. */
 export function useRename({ view, selection, actions, list, changeRows, readAgain }: RenameHost) {
   const store = useStore();
   const createNewFolderRow = useNewFolderRow();
@@ -28,21 +28,22 @@ export function useRename({ view, selection, actions, list, changeRows, readAgai
   const logger = new Logger("useRename");
 
   const renamingId = shallowRef<number>();
-  const fakeNewFolder = shallowRef<UIFileItem>();
+  /** The member may not give the name that is typed. The box stays: once closed, it would leave the rest of the word to the list. */
+  const isRefused = shallowRef(false);
+  /** The latest first. Once made, each stands in for the folder until the list has that. */
+  const newFolders = shallowRef<readonly NewFolderRow[]>([]);
   const rows = computed(() => {
     const { fileList } = view.getDataSource();
-    const fake = fakeNewFolder.value;
-    return fake && !fileList.some(({ id }) => id !== "" && id === fake.id) ? [fake, ...fileList] : fileList;
+    if (newFolders.value.length === 0) return fileList;
+    const listed = new Set(fileList.map(({ id }) => id));
+    return [...newFolders.value.filter(({ id }) => id === "" || !listed.has(id)), ...fileList];
   });
-  watch(rows, (shown) => {
-    if (fakeNewFolder.value && !shown.includes(fakeNewFolder.value)) fakeNewFolder.value = undefined;
-  });
-  /** The last folder that was named: the next one has to know its name. */
-  let creating: Promise<void> = Promise.resolve();
 
-  function open(fileItemId: number | undefined): void {
+  function open(fileItemId: number, may = Promise.resolve(true)): void {
     renamingId.value = fileItemId;
+    isRefused.value = false;
     store.commit("folder_updateFileListStatus", { status: "rename" });
+    void may.then((isAllowed) => renamingId.value === fileItemId && (isRefused.value = !isAllowed));
   }
   function closeInput(): void {
     if (renamingId.value === undefined) return;
@@ -50,28 +51,33 @@ export function useRename({ view, selection, actions, list, changeRows, readAgai
     store.commit("folder_updateFileListStatus", { status: "normal" });
   }
   function hideRenameInput(): void {
-    fakeNewFolder.value = undefined;
+    newFolders.value = newFolders.value.filter(({ fileItemId }) => fileItemId !== renamingId.value);
     closeInput();
   }
-  onScopeDispose(hideRenameInput);
-  watch(() => view.getDataSource().folderId, hideRenameInput); // what was to be named is gone from view
+  function leaveFolder(): void {
+    newFolders.value = [];
+    closeInput();
+  }
+  onScopeDispose(leaveFolder);
+  watch(() => view.getDataSource().folderId, leaveFolder); // what was to be named is gone from view
 
-  async function showCreateFolderInput(): Promise<void> {
-    await creating;
-    if (renamingId.value === newFolderKey) return;
+  async function showCreateFolderInput(mayCreate?: Promise<boolean>): Promise<void> {
+    if (newFolders.value.some(({ fileItemId }) => fileItemId === renamingId.value)) return;
     selection.resetSelectdFileList();
-    fakeNewFolder.value = createNewFolderRow(view.getDataSource().fileList);
-    open(newFolderKey);
+    const folder = createNewFolderRow(rows.value);
+    newFolders.value = [folder, ...newFolders.value];
+    open(folder.fileItemId, mayCreate);
     await nextTick();
-    list()?.scrollToFile(newFolderKey);
+    list()?.scrollToFile(folder.fileItemId);
   }
 
-  async function createFolder(name: string): Promise<void> {
+  async function createFolder(unnamed: NewFolderRow, name: string): Promise<void> {
     const { roomId, folderId } = view.getDataSource();
-    if (!fakeNewFolder.value) return;
-    const fake = { ...fakeNewFolder.value, name };
-    fakeNewFolder.value = fake;
-    closeInput(); // the list takes clicks while the server makes the folder
+    const named = { ...unnamed, name };
+    const replace = (row: NewFolderRow, ...by: readonly NewFolderRow[]): void =>
+      void (newFolders.value = newFolders.value.flatMap((one) => (one === row ? by : one)));
+    replace(unnamed, named);
+    closeInput(); // the list takes clicks, and the next new folder, while the server makes this one
     let id = "";
     try {
       id = await actions.createDirectory({ name, spaceId: roomId, directoryId: folderId });
@@ -79,16 +85,28 @@ export function useRename({ view, selection, actions, list, changeRows, readAgai
       logger.error("createFolder error", error);
       tellFailure(error, "新建文件夹失败，请重试");
     }
-    if (fakeNewFolder.value !== fake) return; // the member has gone on to another folder
-    const made = id ? { ...fake, id } : undefined;
-    fakeNewFolder.value = made; // stands in for the folder until the list has that
-    if (!made) return;
-    chooseNewFolder(id); // a chosen one is read, too, when it lies far down
-    await readAgain().catch(() => {}); // logged by the client; the next folder can be made all the same
-    if (fakeNewFolder.value === made && store.state.folder.fileListStatus === "normal") fakeNewFolder.value = undefined;
+    if (!newFolders.value.includes(named)) return; // the member has gone on to another folder
+    if (!id) return replace(named);
+    replace(named, { ...named, id });
+    /** Else the member is already at the next one. */
+    const isLatest = (): boolean => newFolders.value.every(({ fileItemId }) => fileItemId >= named.fileItemId);
+    if (isLatest()) chooseNewFolder(id); // a chosen one is read, too, when it lies far down
+    await readMade();
     await nextTick();
-    if (view.getDataSource().folderId === folderId) chooseNewFolder(id);
+    if (view.getDataSource().folderId === folderId && isLatest()) chooseNewFolder(id);
   }
+
+  /** From then on the list's own rows show what has been made, unless it stands still for what the member does. */
+  async function readMade(): Promise<void> {
+    const made = newFolders.value.filter(({ id }) => id !== "");
+    if (made.length === 0) return;
+    await readAgain().catch(() => {}); // logged by the client; the next folder can be made all the same
+    if (store.state.folder.fileListStatus === "normal") newFolders.value = newFolders.value.filter((one) => !made.includes(one));
+  }
+  watch(
+    () => store.state.folder.fileListStatus,
+    (status) => status === "normal" && void readMade(),
+  );
 
   /** Unless the member has chosen something else meanwhile. */
   function chooseNewFolder(id: string): void {
@@ -99,46 +117,42 @@ export function useRename({ view, selection, actions, list, changeRows, readAgai
   }
 
   async function renameFile({ id, fileItemId, name: oldName }: UIFileItem, name: string): Promise<void> {
-    if (!id || (await actions.checkFileLockedMixinOperation(id))) return;
+    if (!id) return;
     logger.info("renameFolder -> renameFile");
     const show = (shown: string): void =>
       changeRows((row) => (row.fileItemId === fileItemId ? changeItem(row, { name: shown }) : row));
-    const renaming = actions.modifyMixinOperation({ new_name: name, id });
-    show(name);
-    reportOperation("rename/btn");
-    // The box closes now; the server's answer may take its time.
-    renaming
-      .then(() => (isFileHub(id) ? giveUpFileHub() : undefined))
-      .catch((error: unknown) => {
-        show(oldName);
-        failRenaming(error);
-      });
+    show(name); // the server's answer may take its time
+    try {
+      if (await actions.checkFileLockedMixinOperation(id)) return show(oldName);
+      reportOperation("rename/btn");
+      await actions.modifyMixinOperation({ id, new_name: name, old_name: oldName });
+      if (isFileHub(id)) await giveUpFileHub();
+    } catch (error) {
+      show(oldName);
+      logger.error("renameFolder error", error);
+      tellFailure(error, "重命名失败");
+    }
   }
 
-  function failRenaming(error: unknown): void {
-    logger.error("renameFolder error", error);
-    tellFailure(error, "重命名失败");
-  }
-
-  async function save(file: UIFileItem, name: string): Promise<void> {
-    if (isFakeCreate(file)) return (creating = createFolder(name));
-    await renameFile(file, name).catch(failRenaming);
-    if (renamingId.value === file.fileItemId) hideRenameInput(); // the box may have gone from view, and closes nothing then
+  function save(file: UIFileItem, name: string): Promise<void> {
+    if (isFakeCreate(file)) return createFolder(file, name);
+    if (renamingId.value === file.fileItemId) closeInput();
+    return renameFile(file, name);
   }
 
   return {
     renamingId,
     rows,
     /** For the box in the row. */
-    save,
+    save: computed(() => (isRefused.value ? undefined : save)),
     hideRenameInput,
-    showRenameInput: ({ fileItemId }: UIFileItem): void => {
-      // The member may have gone on while somebody asked for their right.
+    showRenameInput: ({ fileItemId }: UIFileItem, mayRename?: Promise<boolean>): void => {
+      // The member may have gone on while they were asked whether they want to.
       if (fileItemId === undefined || !rows.value.some((row) => row.fileItemId === fileItemId)) return;
-      open(fileItemId);
+      open(fileItemId, mayRename);
       list()?.scrollToFile(fileItemId); // only rows on view have a box
     },
-    showCreateFolderInput: (): void =>
-      void showCreateFolderInput().catch((error: unknown) => logger.error("no folder can be made", error)),
+    showCreateFolderInput: (mayCreate?: Promise<boolean>): void =>
+      void showCreateFolderInput(mayCreate).catch((error: unknown) => logger.error("no folder can be made", error)),
   };
 }
