@@ -129,11 +129,30 @@ test("keys alone choose a table's size, and what is typed after making a link st
   await page.getByRole("menuitem", { name: "插入表格" }).click();
   await page.getByRole("button", { name: "3 × 3" }).waitFor();
   await press("ArrowLeft", "ArrowUp", "Enter");
-  await page.locator(".ProseMirror-focused td").first().waitFor(); // the caret comes with the next frame
   await type("a");
   await press("Tab");
   await type("b");
   expect(await text().locator("td").allInnerTexts()).toEqual(["a", "b", "\n", "\n"]);
+});
+
+test("what is typed right after something was put into the text stands there, however late the next frame comes", async () => {
+  const { page } = gallery;
+  await page.evaluate("window.requestAnimationFrame = (draw) => setTimeout(() => draw(performance.now()), 300)");
+  const choose = async (...names: readonly string[]): Promise<void> => {
+    await text().locator("td, p").first().click({ button: "right" });
+    for (const name of names) await page.getByRole("menuitem", { name }).click();
+  };
+  await choose("插入样式", "插入表格");
+  await page.locator(".nb_tableSize").click();
+  await type("ab");
+  await choose("在上方插入行");
+  await type("cd");
+  await choose("插入样式", "超链接"); // of the first cell, which is new
+  await page.getByRole("textbox", { name: "链接" }).fill("drive.test");
+  await press("Enter");
+  await type("ef");
+  const cells = await text().locator("td").allInnerTexts();
+  expect(cells.map((cell) => cell.trim()).filter(Boolean)).toEqual(["https://drive.testef", "abcd"]);
 });
 
 test("a tab of the insert panel stays under the pointer whatever it lists", async () => {

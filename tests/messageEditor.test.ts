@@ -60,6 +60,16 @@ test("an input method writes before, between and behind mentions, and over a sel
   expect(await written()).toBe("完");
 });
 
+test("a key that leads to the very start right after a click is obeyed", async () => {
+  const { page } = gallery;
+  await page.keyboard.type("ab");
+  await page.getByRole("textbox").blur();
+  await page.getByRole("textbox").click();
+  await press("Home");
+  await page.keyboard.type("c");
+  expect(await written()).toBe("cab");
+});
+
 test("arrow keys pass a sign, and the next key writes beside it", async () => {
   await mention();
   await press("ArrowLeft");

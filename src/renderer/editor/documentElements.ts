@@ -7,6 +7,7 @@ import { PageBreak } from "@/renderer/editor/elements/PageBreak";
 import { Picture, type PictureOptions } from "@/renderer/editor/elements/Picture";
 import { tables } from "@/renderer/editor/elements/tables";
 import { CompositionOverSelection } from "@/renderer/editor/shared/CompositionOverSelection";
+import { KeyAfterFocus } from "@/renderer/editor/shared/KeyAfterFocus";
 import { mention } from "@/renderer/editor/shared/mention";
 
 /** Without a scheme it is a host, which the library completes. */
@@ -56,4 +57,5 @@ export const documentElements = ({ canTick, ...pictures }: Partial<PageOfDocumen
   fileField,
   mention,
   CompositionOverSelection,
+  KeyAfterFocus,
 ];
