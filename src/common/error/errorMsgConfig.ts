@@ -14,6 +14,8 @@ export const ErrorCode = {
   PictureTooLarge: -5010,
   eVLErrKvFail: -5008,
   OutcomeUnknown: -5009,
+  /** Without a text in the table: much is asked of Halyx that the member has not begun. */
+  HalyxGone: -5011,
   eVLErrDiskOverCapacity: -9003,
   eVLErrDiskBanByMng: -9048,
   eVLErrDiskCargonSvrFail: -28041,

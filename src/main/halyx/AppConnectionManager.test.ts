@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { ErrorCode } from "@/common/error/errorMsgConfig";
 import { linkKeysFile, type LinkKeys, type LinkMessage } from "@/common/wire/halyxLink";
 import { decryptText, encryptText } from "@/main/halyx/ConnectionCrypto";
 import { HalyxSocket } from "@/main/halyx/HalyxSocket";
@@ -105,6 +106,15 @@ test("what Halyx was asked without a limit fails when it ends", async () => {
   await expect.poll(() => received).toHaveLength(1);
   undos.splice(0, 1)[0]?.(); // Halyx ends
   await expect(answer).rejects.toThrow("ended");
+});
+
+test("what Halyx has to answer to nobody is done once it is there, and fails without a Halyx", async () => {
+  const halyx = connect();
+  const forward = () => halyx.appIpcRequest("halyx/forwardDocumentsToHalyx", {}, { needCallback: false });
+  await expect(forward()).rejects.toMatchObject({ code: ErrorCode.HalyxGone });
+  const received = await startHalyx(() => {});
+  await forward();
+  await expect.poll(() => received).toHaveLength(1);
 });
 
 test("the link comes up when Halyx starts after the program", async () => {

@@ -1,3 +1,4 @@
+import { ErrorCode } from "@/common/error/errorMsgConfig";
 import { Logger } from "@/common/logsink";
 import type { HalyxTransport, LinkRecord } from "@/main/halyx/HalyxSocket";
 
@@ -6,7 +7,7 @@ export type RequestOptions = {
   readonly timeout?: number;
   /** How often the request is sent at most; it is sent once in any case. */
   readonly retryNum?: number;
-  /** Nobody waits for an answer when false. */
+  /** When false nobody waits for an answer: the request is done once Halyx has it. */
   readonly needCallback?: boolean;
 };
 
@@ -14,6 +15,8 @@ const isRecord = (reply: unknown): boolean => typeof reply === "object" && reply
 
 /** No answer comes to what was never sent: Halyx gets a moment to start, and the member no long wait. */
 const unsentPauseMs = 300;
+
+const halyxGone = (message: string): Error => Object.assign(new Error(message), { code: ErrorCode.HalyxGone });
 
 /** Asks Halyx, and finds each answer among all that it says. */
 export class HalyxRequests {
@@ -29,10 +32,6 @@ export class HalyxRequests {
   ): Promise<R> {
     const record = { ...fields, send_pipe: "halyx", ac_id: Math.random().toString(36).slice(2) };
     this.log.info(name, record);
-    if (!needCallback) {
-      this.transport.send(name, record).catch((error: unknown) => this.log.error(`${name} could not be sent`, error));
-      return Promise.resolve({} as R);
-    }
     return new Promise<R>((resolve, reject) => {
       const startMs = Date.now();
       let sends = 0;
@@ -54,13 +53,18 @@ export class HalyxRequests {
       const offLink = this.transport.onLink((isUp) => {
         if (isUp || !hasLeft || timeout > 0) return;
         stop();
-        reject(new Error("Halyx has ended before its answer"));
+        reject(halyxGone("Halyx has ended before its answer"));
       });
       const send = (): void => {
         sends++;
         if (timeout > 0) timer = setTimeout(expire, timeout);
         this.transport.send(name, record).then(
-          () => (hasLeft = true),
+          () => {
+            hasLeft = true;
+            if (needCallback) return;
+            stop();
+            resolve({} as R);
+          },
           (error: unknown) => {
             this.log.error(`${name} could not be sent`, error);
             clearTimeout(timer);
@@ -71,7 +75,7 @@ export class HalyxRequests {
       const expire = (): void => {
         if (sends < retryNum) return send();
         stop();
-        reject(new Error("error: time out"));
+        reject(hasLeft ? new Error("error: time out") : halyxGone("error: time out"));
       };
       send();
     });

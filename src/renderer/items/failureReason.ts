@@ -1,3 +1,4 @@
+import { ErrorCode } from "@/common/error/errorMsgConfig";
 import { DownloadError, UploadError, UploaderFileNotExistErrors } from "@/common/constants/MissionErrorCode";
 
 const reasons: ReadonlyMap<number | undefined, string> = new Map([
@@ -12,7 +13,8 @@ const reasons: ReadonlyMap<number | undefined, string> = new Map([
   [DownloadError.DOWNLOAD_BLOCK_MERGE_FAIL, "磁盘空间不足"],
   [DownloadError.SAVE_PLACE_GONE, "所选保存位置不存在"],
   [DownloadError.SAVE_PLACE_CLOSED, "没有权限写入所选保存位置"],
+  [ErrorCode.HalyxGone, "请先打开并登录Halyx"],
 ]);
 
-/** Why a transfer has failed, where the member can do something about it; to be translated. */
+/** Why a transfer, or what Halyx was to do, has failed, where the member can do something about it; to be translated. */
 export const findFailureReason = (transmitErrorCode: number | undefined): string | undefined => reasons.get(transmitErrorCode);

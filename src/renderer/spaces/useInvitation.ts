@@ -6,6 +6,7 @@ import { useMessages } from "@/renderer/components/overlay/overlays";
 import { SpacePermissionReportNames } from "@/renderer/items/DriveConstants";
 import { useI18n } from "@/renderer/i18n/i18n";
 import { usePlatform } from "@/renderer/platform/platform";
+import { useFailureNote } from "@/renderer/platform/useFailureNote";
 import type { SpaceMembers } from "@/renderer/spaces/useSpaceMembers";
 
 const copiedMarkMs = 2_000;
@@ -36,6 +37,7 @@ export function describeInvitation(
 export function useInvitation({ space, setting, report }: Pick<SpaceMembers, "space" | "setting" | "report">) {
   const { Api, AppIPC, Logic } = usePlatform();
   const { tips } = useMessages();
+  const tellFailure = useFailureNote();
   const { translate } = useI18n();
   const { space_invite: reportNames } = SpacePermissionReportNames;
 
@@ -58,10 +60,14 @@ export function useInvitation({ space, setting, report }: Pick<SpaceMembers, "sp
     const { name: title = "", spaceShareLink: link = "" } = space.value ?? {};
     if (!setting.value.enable_share_url || !link) return;
     const card = { title, desc: translate("加入共享空间，与空间成员实时共享文件"), link, imgUrl: cardPictures.space };
-    const hasLinkCards = await Api.isGteHalyxVersion(linkCardVersion);
-    const cards = hasLinkCards ? { nimbraLinks: [{ type: "link", ...card }] } : { forms: [{ ...card, formId: "" }] };
-    AppIPC.request("halyx/forwardDocumentsToHalyx", cards).catch(() => {}); // logged there
-    report(reportNames.forward);
+    try {
+      const hasLinkCards = await Api.isGteHalyxVersion(linkCardVersion);
+      const cards = hasLinkCards ? { nimbraLinks: [{ type: "link", ...card }] } : { forms: [{ ...card, formId: "" }] };
+      await AppIPC.request("halyx/forwardDocumentsToHalyx", cards, { needCallback: false });
+      report(reportNames.forward);
+    } catch (error) {
+      tellFailure(error);
+    }
   }
 
   return { shareLinkSelectd, copySpaceShareLink, forwardToHalyx };

@@ -6,6 +6,7 @@ import type { DirectoryEntry } from "@/renderer/platform/api/halyx";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 import { usePreloadAdapter } from "@/renderer/platform/PreloadAdapter";
+import { useFailureNote } from "@/renderer/platform/useFailureNote";
 import { useStore } from "@/renderer/platform/useStore";
 
 type Known = Pick<TreeEntry, "id" | "type">;
@@ -19,6 +20,7 @@ export function useMemberPicker() {
   const store = useStore();
   const { translate } = useI18n();
   const pickContacts = useContactPicker();
+  const tellFailure = useFailureNote();
   let isOpen = true;
   onScopeDispose(() => (isOpen = false));
 
@@ -47,6 +49,7 @@ export function useMemberPicker() {
       return isOpen && Array.isArray(result) ? result.map((picked: DirectoryEntry) => entryOf(picked, driveServer)) : [];
     } catch (error) {
       logger.error("selectContactsFromHalyx err:", error);
+      if (isOpen) tellFailure(error);
       return [];
     }
   };

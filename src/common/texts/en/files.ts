@@ -77,6 +77,7 @@ export const files: Record<keyof typeof sameKeys, string> = {
   恢复: "Restore",
   文件: "file",
   转发到Halyx: "Send to Halyx",
+  请先打开并登录Halyx: "Open Halyx and sign in there first",
   所在目录: "Its folder",
   添加文件为邮件附件: "Add the file as an email attachment",
   "还有 {x} 个文件操作": "{x} more file operations",

@@ -1,5 +1,6 @@
 import { flushPromises } from "@vue/test-utils";
 import { expect, test, vi } from "vitest";
+import { ErrorCode } from "@/common/error/errorMsgConfig";
 import { OperationCodes } from "@/renderer/items/DriveConstants";
 import { fileOf, openOperations, withCopy } from "@/renderer/files/operations/operations.fixture";
 
@@ -132,6 +133,20 @@ test("what can't be forwarded is not passed over in silence", async () => {
   await page.actions.forwardHalyxMixinOperation([file, folder]);
   expect(sent()).toHaveLength(1);
   expect(document.body.textContent).toContain("部分文件未能转发");
+});
+
+test("without a Halyx nothing is forwarded, and the member reads why; administrators read of no forward", async () => {
+  const files = [fileOf("1.txt")];
+  const { page, platform } = await openOperations(files);
+  const gone = Object.assign(new Error("error: time out"), { code: ErrorCode.HalyxGone });
+  const request = vi.spyOn(platform.AppIPC, "request").mockRejectedValue(gone);
+  const record = vi.spyOn(platform.Api, "reportAdminLog");
+  await page.actions.forwardHalyxMixinOperation(files);
+  expect(document.body.textContent).toContain("请先打开并登录Halyx");
+  expect(record).not.toHaveBeenCalled();
+  request.mockResolvedValue({});
+  await page.actions.forwardHalyxMixinOperation(files);
+  expect(record).toHaveBeenCalledOnce();
 });
 
 test("while the server says nothing, a note tells that the file is on its way, and takes the wish back", async () => {

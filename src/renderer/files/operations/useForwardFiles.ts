@@ -6,6 +6,7 @@ import { genLettrioForwardHalyxParams, partitionByFileType, useHalyxCards } from
 import type { FilesActions } from "@/renderer/files/filesPage";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
+import { useFailureNote } from "@/renderer/platform/useFailureNote";
 
 type Files = readonly UIFileItem[];
 
@@ -13,6 +14,7 @@ type Files = readonly UIFileItem[];
 export function useForwardFiles() {
   const { Api, AppIPC, Logic } = usePlatform();
   const messages = useMessages();
+  const tellFailure = useFailureNote();
   const { getFolderParams, getPollaroParams } = useHalyxCards();
   const { reportOperation } = useFileReports();
   const logger = new Logger("renderer/BaseMixinOperation");
@@ -65,7 +67,11 @@ export function useForwardFiles() {
       if (missing > 0 && missing === chosen.length) throw new Error("nothing of it can be forwarded");
       if (missing > 0) messages.toast({ type: "error", message: "部分文件未能转发" });
       const request = { documents, files: records, forms: cards };
-      AppIPC.request("halyx/forwardDocumentsToHalyx", request).catch(() => {}); // logged there
+      try {
+        await AppIPC.request("halyx/forwardDocumentsToHalyx", request, { needCallback: false });
+      } catch (error) {
+        return tellFailure(error); // nothing has been forwarded, so nothing is recorded
+      }
       report(chosen, source);
     },
   } satisfies Partial<FilesActions>;

@@ -1,5 +1,7 @@
 import { computed, shallowRef } from "vue";
 import type { ShownDocument } from "@/common/contract/documentWindows";
+import { ErrorCode } from "@/common/error/errorMsgConfig";
+import { LogicError } from "@/common/error/LogicError";
 import { Vorlix_AdminLogType as LogType } from "@/common/wire/account";
 import { documentKindOf } from "@/common/wire/documents";
 import { useMessages } from "@/renderer/components/overlay/overlays";
@@ -7,6 +9,7 @@ import { getDocHandler, isScrivoDoc, type OpenDocument } from "@/renderer/pages/
 import type { PageSettings } from "@/renderer/pages/document/start/messages";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform, useShellEvent } from "@/renderer/platform/platform";
+import { useFailureNote } from "@/renderer/platform/useFailureNote";
 
 export type Conversation = {
   readonly conversationId: string;
@@ -31,6 +34,7 @@ export function useConversations(current: () => OpenDocument, opened: () => Show
   const platform = usePlatform();
   const { Api, AppIPC, EventsCenter, Logic, standAlone } = platform;
   const { toast } = useMessages();
+  const tellFailure = useFailureNote();
   const conversationList = shallowRef<readonly Conversation[]>([]);
 
   /** Without Halyx there is nobody to send it on. */
@@ -77,7 +81,7 @@ export function useConversations(current: () => OpenDocument, opened: () => Show
       await act();
     } catch (error) {
       logger.error("Halyx does not do it", error);
-      toast({ type: "error", message: "操作失败，请稍候重试" });
+      tellFailure(error);
     }
   }
 
@@ -113,7 +117,7 @@ export function useConversations(current: () => OpenDocument, opened: () => Show
         const place = isScrivoDoc(document.docId) ? {} : { positionX: point.x, positionY: point.y };
         const hwnd = await Logic.getFocusWindowHandle();
         const fields = { menuType: 2, convId, ...document, ...place, hwnd };
-        if (!Logic.getHalyxAppOnlineStatus()) throw new Error("Halyx is not there");
+        if (!Logic.getHalyxAppOnlineStatus()) throw new LogicError({ code: ErrorCode.HalyxGone });
         await AppIPC.request("halyx/showForwardDialogForLettrio", fields, { needCallback: false });
         Api.reportAdminLog({ logType: LogType.kAdminLogForward, docId: document.docId }).catch(() => {}); // logged by the client
       }),
