@@ -1,3 +1,4 @@
+import { sep } from "node:path";
 import { look, type FileState } from "@/node/service/disk/Stats";
 
 export type Version = Pick<FileState, "size" | "mtimeMs">;
@@ -18,11 +19,15 @@ export class HeldFiles {
     this.files.set(path, { version: { size, mtimeMs }, sinceMs: now, nextMs: now });
   }
 
-  /** Told of until they are noted anew or gone. */
-  async findWritten(): Promise<readonly WrittenFile[]> {
+  /** Told of until they are noted anew or gone. Whatever is not below `folder` was left behind when the drive moved: `OldPlace` sees to it. */
+  async findWritten(folder: string): Promise<readonly WrittenFile[]> {
     const written: WrittenFile[] = [];
     const now = performance.now();
     for (const [path, held] of this.files) {
+      if (!path.startsWith(folder + sep)) {
+        this.files.delete(path);
+        continue;
+      }
       if (now < held.nextMs) continue;
       const { version, sinceMs } = held;
       const found = await look(path).catch(() => null); // closed to the member for a while, perhaps

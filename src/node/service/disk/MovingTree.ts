@@ -1,9 +1,11 @@
+import { createHash } from "node:crypto";
 import type { Stats } from "node:fs";
 import { link, lstat, mkdir, readdir, readlink, rename, rm, symlink } from "node:fs/promises";
 import { dirname, sep } from "node:path";
 import { inChunks } from "@/common/utils/inChunks";
 import { copyToNew } from "@/node/service/disk/copyToNew";
-import { isAsCopied, OldPlace, pathIn } from "@/node/service/disk/OldPlace";
+import { findOpenFiles } from "@/node/service/disk/findOpenFiles";
+import { isAsCopied, OldPlace, pathIn, type CopiedEntry } from "@/node/service/disk/OldPlace";
 import { look } from "@/node/service/disk/Stats";
 
 const filesAtOnce = 16;
@@ -21,7 +23,9 @@ export class MovingTree {
   /** What a move that was cut short has left here may go. */
   private readonly draft: string;
   /** What is at the new place too, by its path below the folder, as it was when it got there. */
-  private readonly copied = new Map<string, Stats>();
+  private readonly copied = new Map<string, CopiedEntry>();
+  /** What programs have had open there meanwhile. */
+  private readonly open = new Set<string>();
 
   constructor(
     private readonly from: string,
@@ -41,7 +45,8 @@ export class MovingTree {
       for (let pass = 1; await this.catchUp(); pass++) {
         if (pass === mostPasses) throw new Error(`${this.from} does not stop changing`);
       }
-      await OldPlace.write(this.draft, this.from, this.copied);
+      await this.noteOpen();
+      await OldPlace.write(this.draft, this.from, this.copied, this.open);
       await rename(this.draft, this.to);
     } catch (error) {
       await rm(this.draft, { recursive: true, force: true });
@@ -53,8 +58,13 @@ export class MovingTree {
     await rm(this.to, { recursive: true, force: true });
   }
 
+  private async noteOpen(): Promise<void> {
+    for (const place of (await findOpenFiles(this.from)) ?? []) this.open.add(place);
+  }
+
   /** Compares the whole tree with its copy and mends what differs. False when nothing did. */
   private async catchUp(): Promise<boolean> {
+    await this.noteOpen();
     const gone = new Set(this.copied.keys());
     let isChanged = false;
 
@@ -78,8 +88,7 @@ export class MovingTree {
       else {
         isChanged = true;
         if (known) await rm(pathIn(this.draft, path), { recursive: true });
-        await copyEntry(pathIn(this.from, path), pathIn(this.draft, path), now);
-        this.copied.set(path, now);
+        this.copied.set(path, await copyEntry(pathIn(this.from, path), pathIn(this.draft, path), now));
       }
       return now.isDirectory();
     };
@@ -108,12 +117,32 @@ export class MovingTree {
   }
 }
 
-export async function copyEntry(original: Buffer, copy: Buffer, entry: Stats): Promise<void> {
-  if (entry.isSymbolicLink()) return symlink(await readlink(original, "buffer"), copy);
-  if (entry.isDirectory()) await mkdir(copy, { mode: entry.mode | 0o700 });
-  else if (await canLink(original, copy)) return;
-  else await copyToNew(original, copy); // never over another file: the new volume may take two names for one
+/** Answers by what it is known whether the original stays as it was copied. `entry` is what was found before. */
+export async function copyEntry(original: Buffer, copy: Buffer, entry: Stats): Promise<CopiedEntry> {
+  const { mode, ino, size, mtimeMs, ctimeMs } = entry;
+  const copied: CopiedEntry = { mode, ino, size, mtimeMs };
+  if (entry.isSymbolicLink()) {
+    await symlink(await readlink(original, "buffer"), copy);
+    return copied;
+  }
+  if (entry.isDirectory()) await mkdir(copy, { mode: mode | 0o700 });
+  else if (await canLink(original, copy)) return copied;
+  else if (!entry.isFile()) throw new Error("neither a file nor a folder"); // to open a pipe would be to wait for ever
+  else Object.assign(copied, { ctimeMs, md5: await copyContent(original, copy) });
   await copyAttributes(String(original), String(copy));
+  return copied;
+}
+
+/** Answers the digest of what was copied; none where the disk has made the copy without reading. */
+async function copyContent(original: Buffer, copy: Buffer): Promise<string | undefined> {
+  const hash = createHash("md5");
+  let readBytes = 0;
+  // Never over another file: the new volume may take two names for one.
+  const { size } = await copyToNew(original, copy, (part) => {
+    hash.update(part);
+    readBytes += part.length;
+  });
+  return readBytes === size ? hash.digest("hex") : undefined;
 }
 
 /** On the same volume a second name is enough. It takes neither time nor room, and the file stays the one that is known. */

@@ -8,10 +8,16 @@ import { orNothing } from "@/common/node/orNothing";
 import { Logger } from "@/common/logsink";
 import { readDriveMark, writeDriveMark } from "@/node/service/disk/DriveMark";
 import { findVolume, isUnmounted } from "@/node/service/disk/DriveRoot";
+import { findOpenFiles } from "@/node/service/disk/findOpenFiles";
 import { listNames } from "@/node/service/disk/Stats";
 
 /** What tells whether an entry is as it was when it was copied. */
-type CopiedEntry = Pick<Stats, "mode" | "ino" | "size" | "mtimeMs">;
+export type CopiedEntry = Pick<Stats, "mode" | "ino" | "size" | "mtimeMs"> & {
+  /** Not known where a second name was enough: that changes it. */
+  readonly ctimeMs?: number;
+  /** Of the content that was copied, where that was read. */
+  readonly md5?: string;
+};
 
 /** Something that was saved there since, or that has changed. */
 export type LeftEntry = {
@@ -24,6 +30,19 @@ export type LeftEntry = {
   readonly copied?: CopiedEntry;
 };
 
+/** The last two are missing in notes of earlier versions. */
+type NotedEntry = [
+  path: string,
+  mode: number,
+  ino: number,
+  size: number,
+  mtimeMs: number,
+  ctimeMs?: number | null,
+  md5?: string | null,
+];
+
+/** No file has this time. */
+const never = -1;
 const notePrefix = `${markerName}.moved-`;
 const folderMode = 0o040000;
 const kindMask = 0o170000;
@@ -32,11 +51,18 @@ const isFolderMode = ({ mode }: Pick<Stats, "mode">): boolean => (mode & kindMas
 export const isAsCopied = (one: CopiedEntry, other: CopiedEntry): boolean =>
   isFolderMode(one)
     ? isFolderMode(other)
-    : one.mode === other.mode && one.ino === other.ino && one.size === other.size && one.mtimeMs === other.mtimeMs;
+    : one.mode === other.mode &&
+      one.ino === other.ino &&
+      one.size === other.size &&
+      one.mtimeMs === other.mtimeMs &&
+      (one.ctimeMs === undefined || one.ctimeMs === other.ctimeMs); // the other time can be put back
 
 /** Names are kept byte for byte, as "latin1" holds them: those from old archives are no text in UTF-8. */
 export const pathIn = (folder: string, path: string): Buffer =>
   path === "" ? Buffer.from(folder) : Buffer.concat([Buffer.from(folder + sep), Buffer.from(path, "latin1")]);
+
+/** As the system spells it. */
+const textOf = (path: string): string => Buffer.from(path, "latin1").toString();
 
 /**
  * Where a folder lay before it was moved. It is noted at the new place, with what was copied, until nothing is left there: programs go on
@@ -47,6 +73,8 @@ export class OldPlace {
 
   /** Where files of the new place have their second names here. */
   private device = NaN;
+  /** What programs have open here: they go on saving into it. */
+  private open: ReadonlySet<string> = new Set();
 
   private constructor(
     private readonly root: string,
@@ -56,9 +84,19 @@ export class OldPlace {
     private readonly copied: ReadonlyMap<string, CopiedEntry>,
   ) {}
 
-  /** `copy` holds all that is in `copied`, and is about to be the folder. */
-  static async write(copy: string, from: string, copied: ReadonlyMap<string, CopiedEntry>): Promise<void> {
-    const lines = Array.from(copied, ([path, { mode, ino, size, mtimeMs }]) => JSON.stringify([path, mode, ino, size, mtimeMs]));
+  /**
+   * `copy` holds all that is in `copied`, and is about to be the folder. What was `open` meanwhile may have changed without any of its times:
+   * programs write through maps.
+   */
+  static async write(
+    copy: string,
+    from: string,
+    copied: ReadonlyMap<string, CopiedEntry>,
+    open: ReadonlySet<string>,
+  ): Promise<void> {
+    const lines = Array.from(copied, ([path, { mode, ino, size, mtimeMs, ctimeMs, md5 }]) =>
+      JSON.stringify([path, mode, ino, size, mtimeMs, ctimeMs !== undefined && open.has(textOf(path)) ? never : ctimeMs, md5]),
+    );
     const text = [JSON.stringify([from, await findVolume(from)]), ...lines].join("\n");
     await writeFile(join(copy, notePrefix + randomUUID()), text, { flush: true });
   }
@@ -73,15 +111,16 @@ export class OldPlace {
     const [head = "", ...lines] = (await readFile(note, "utf8")).split("\n");
     const [from, volume] = JSON.parse(head) as [string, string];
     const copied = lines.map((line) => {
-      const [path, mode, ino, size, mtimeMs] = JSON.parse(line) as [string, number, number, number, number];
-      return [path, { mode, ino, size, mtimeMs }] as const;
+      const [path, mode, ino, size, mtimeMs, ctimeMs, md5] = JSON.parse(line) as NotedEntry;
+      return [path, { mode, ino, size, mtimeMs, ctimeMs: ctimeMs ?? undefined, md5: md5 ?? undefined }] as const;
     });
     return new OldPlace(root, note, from, volume, new Map(copied));
   }
 
   /**
    * Answers whether nothing is left. What is as it was copied goes: it may have another name at the new place by now, or be deleted. For
-   * all else `bring` has to see to it that it is at the new place, too, once nobody has written to it for `quietMs`.
+   * all else `bring` has to see to it that it is at the new place, too, once nobody has written to it for `quietMs`. What a program has open
+   * stays.
    */
   async clear(bring: (entry: LeftEntry) => Promise<void>, quietMs: number, signal?: AbortSignal): Promise<boolean> {
     if (!(await stat(this.from).catch(orNothing))?.isDirectory()) {
@@ -91,15 +130,21 @@ export class OldPlace {
     // Somebody has made another folder there.
     if ((await readDriveMark(this.from)).id !== (await readDriveMark(this.root)).id) return this.forget();
     this.device = (await stat(this.root)).dev;
+    await this.findOpen();
     const left = await this.sweep("", signal);
-    if (left.length > 0) await delay(quietMs);
+    if (left.length > 0) {
+      await delay(quietMs);
+      await this.findOpen();
+    }
     for (const entry of left) {
       signal?.throwIfAborted();
       try {
         const now = await lstat(entry.path);
-        if (!isAsCopied(entry.stats, now)) continue;
+        if (!isAsCopied(entry.stats, now) || this.open.has(entry.place)) continue;
         await bring(entry);
-        if (!now.isDirectory() && isAsCopied(now, await lstat(entry.path))) await rm(entry.path);
+        if (now.isDirectory()) continue;
+        const brought = await lstat(entry.path);
+        if (brought.nlink > now.nlink || isAsCopied(now, brought)) await rm(entry.path);
       } catch (error) {
         this.log.warn("left where it was:", entry.place, error);
       }
@@ -107,6 +152,10 @@ export class OldPlace {
     for (const { path, stats } of left.toReversed()) if (stats.isDirectory()) await rmdir(path).catch(() => {});
     if (left.length > 0) await this.sweep("", signal);
     return (await this.removeTop()) && this.forget();
+  }
+
+  private async findOpen(): Promise<void> {
+    this.open = (await findOpenFiles(this.from)) ?? new Set();
   }
 
   private async forget(): Promise<true> {
@@ -128,11 +177,13 @@ export class OldPlace {
         if (!stats.isDirectory()) {
           // Written to at the new place, perhaps, where it has another name.
           const isThere = copied?.ino === stats.ino && stats.nlink > 1 && stats.dev === this.device;
-          if (isThere || (copied && isAsCopied(copied, stats))) await rm(path);
-          else left.push({ path, place: Buffer.from(place, "latin1").toString(), stats, copied });
+          if (isThere) await rm(path);
+          else if (this.open.has(textOf(place))) continue;
+          else if (copied && isAsCopied(copied, stats)) await rm(path);
+          else left.push({ path, place: textOf(place), stats, copied });
           continue;
         }
-        if (!copied) left.push({ path, place: Buffer.from(place, "latin1").toString(), stats });
+        if (!copied) left.push({ path, place: textOf(place), stats });
         for (const entry of await this.sweep(place, signal)) left.push(entry);
         if (copied) await rmdir(path).catch(() => {});
       } catch (error) {

@@ -3,22 +3,33 @@ import { appendFile, mkdir, readFile, rename, rm, rmdir, writeFile } from "node:
 import { dirname, join, relative, sep } from "node:path";
 import { Logger } from "@/common/logsink";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
-import type { DriveRoot } from "@/node/service/disk/DriveRoot";
+import { tempFolderName, type DriveRoot } from "@/node/service/disk/DriveRoot";
 import { findOpenFiles } from "@/node/service/disk/findOpenFiles";
 import { HeldFiles, type Version } from "@/node/service/disk/HeldFiles";
-import { listNames, look } from "@/node/service/disk/Stats";
+import { identityOf, listNames, look, type FileState } from "@/node/service/disk/Stats";
 import type { TakenFile } from "@/node/service/disk/TakenFiles";
 
 /** As long as the program is used so many days more, a member can get back what was removed. */
 const daysKept = 30;
+const trashName = ".trash";
 /** Holds the date on which a day's folder began. */
 const dateFile = "date";
 /** Holds a line for each file of the day that the server has, too. */
 const servedFile = "served";
 
-/** Set when the member has not removed it themselves: what a program still writes into it is to come back. */
-type Mark = { readonly isWithdrawn?: true };
+type Mark = {
+  /** Set when the member has not removed it themselves: what a program still writes into it is to come back. */
+  readonly isWithdrawn?: true;
+  /** Of the file that a program may have open. Missing in notes of earlier versions. */
+  readonly statIno?: string;
+};
 type Note = Version & Mark & { readonly path: string };
+
+/** Where something was that lies at `place` in the drive folder, and so in its private trash; else empty. */
+export function originOf(place: string): string {
+  const [top, folder, _day, _removal, ...origin] = place.split(sep);
+  return top === tempFolderName && folder === trashName ? origin.join(sep) : "";
+}
 
 /** What files were when the server had the same, by their paths. They go for good sooner than others. */
 export type ServedFiles = ReadonlyMap<string, Version>;
@@ -53,12 +64,13 @@ export class PrivateTrash {
   constructor(private readonly root: Pick<DriveRoot, "getPath" | "tempFolder">) {}
 
   private get folder(): string {
-    return join(this.root.tempFolder, ".trash");
+    return join(this.root.tempFolder, trashName);
   }
 
   /** A copy that makes way. `state` is that in which the server has it, too. Answers where it lies now. */
-  async withdraw(file: string, state: Version, origin: string): Promise<string> {
-    const place = await this.removePatiently(file, new Map([[origin, state]]), origin, { isWithdrawn: true });
+  async withdraw(file: string, state: FileState, origin: string): Promise<string> {
+    const mark = { isWithdrawn: true, statIno: state.statIno } as const;
+    const place = await this.removePatiently(file, new Map([[origin, state]]), origin, mark);
     this.withdrawn.note(place, state);
     return place;
   }
@@ -78,11 +90,9 @@ export class PrivateTrash {
 
   /** Withdrawn copies into which programs have written since. */
   async findWritten(): Promise<readonly TakenFile[]> {
-    const written = await this.withdrawn.findWritten();
-    return written.map(({ path }) => {
-      const [_day, _folder, ...place] = relative(this.folder, path).split(sep);
-      return { path, origin: join(this.root.getPath(), ...place) };
-    });
+    const written = await this.withdrawn.findWritten(this.folder);
+    const root = this.root.getPath();
+    return written.map(({ path }) => ({ path, origin: join(root, originOf(relative(root, path))) }));
   }
 
   /** A file or a whole folder, in one step. `served` holds files by the paths that they had below `origin`. */
@@ -132,9 +142,14 @@ export class PrivateTrash {
     return count > 0;
   }
 
-  /** The program may have ended before it could see what was written there. */
+  /** The program may have ended before it could see what was written there. Nobody has a copy open that came here from another disk. */
   private async noteWithdrawn(day: string): Promise<void> {
-    for (const note of await readNotes(day)) if (note.isWithdrawn) this.withdrawn.note(join(day, note.path), note);
+    for (const note of await readNotes(day)) {
+      const path = join(day, note.path);
+      const found = note.isWithdrawn && (await look(path).catch(() => undefined));
+      const isCopy = found && note.statIno !== undefined && identityOf(found) !== note.statIno;
+      if (note.isWithdrawn && !isCopy) this.withdrawn.note(path, note);
+    }
   }
 
   /** Answers how many went. What a program has written into, or may yet write into, stays. */

@@ -64,7 +64,7 @@ export class TakenFiles {
 
   /** Into which programs have written since. They may go on. */
   async findWritten(): Promise<readonly string[]> {
-    const written = await this.given.findWritten();
+    const written = await this.given.findWritten(this.root.getPath());
     for (const { path, version } of written) this.given.note(path, version);
     return written.map(({ path }) => path);
   }

@@ -10,16 +10,16 @@ const flushable = process.platform === "win32" ? "r+" : "r";
 /**
  * Copies a file as it is now, with its times and rights, to a path where nothing is yet. Afterwards the copy outlives a power cut. When
  * the file becomes shorter meanwhile, `copyFile` alone would never end: it keeps one of the few threads for files, and the process can't
- * end either. Answers the state of the copy.
+ * end either. Answers the state of the copy. `read` gets the content, but not where the disk makes a copy without reading.
  */
-export async function copyToNew(from: PathLike, to: PathLike): Promise<FileState> {
+export async function copyToNew(from: PathLike, to: PathLike, read = (_part: Buffer): void => {}): Promise<FileState> {
   const source = await open(from);
   try {
     const found = await source.stat();
     const isCloned = found.size > partBytes && (await canClone(from, to));
     const copy = await open(to, isCloned ? flushable : "wx", found.mode);
     try {
-      const filled = isCloned ? Promise.resolve() : pour(source, copy, found.size);
+      const filled = isCloned ? Promise.resolve() : pour(source, copy, found.size, read);
       return await filled.then(() => finish(copy, found)).finally(() => copy.close());
     } catch (error) {
       await rm(to, { force: true }); // a full disk takes half of it
@@ -37,12 +37,13 @@ const canClone = (from: PathLike, to: PathLike): Promise<boolean> =>
     () => false,
   );
 
-async function pour(source: FileHandle, copy: FileHandle, sizeBytes: number): Promise<void> {
+async function pour(source: FileHandle, copy: FileHandle, sizeBytes: number, read: (part: Buffer) => void): Promise<void> {
   const part = Buffer.allocUnsafe(Math.min(sizeBytes, partBytes));
   for (let left = sizeBytes; left > 0;) {
     const { bytesRead } = await source.read(part, 0, Math.min(left, part.length));
     if (bytesRead === 0) return;
     await copy.writeFile(part.subarray(0, bytesRead));
+    read(part.subarray(0, bytesRead));
     left -= bytesRead;
   }
 }

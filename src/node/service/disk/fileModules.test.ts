@@ -14,7 +14,7 @@ import {
   writeSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { setLogSink } from "@/common/logsink";
 import { encodeFileName } from "@/common/node/encodeFileName";
@@ -22,6 +22,7 @@ import { openTestDisk } from "@/node/service/disk/disk.fixture";
 import { ExtendedAttributeHelper } from "@/node/service/disk/ExtendedAttributeHelper";
 import { FileUtils } from "@/node/service/disk/FileUtils";
 import { FsChecksum } from "@/node/service/disk/FsChecksum";
+import { MovingTree } from "@/node/service/disk/MovingTree";
 import { PrivateTrash } from "@/node/service/disk/PrivateTrash";
 import { Stats } from "@/node/service/disk/Stats";
 import { ProcessPool } from "@/node/service/shell/ProcessPool";
@@ -117,6 +118,17 @@ test("a withdrawn copy stays while a program has it open, and the next start fin
   const next = new PrivateTrash(files.root);
   await next.autoClean();
   expect(await next.findWritten()).toMatchObject([{ origin: path }]);
+});
+
+test("old versions that come to another disk with the drive folder don't seem to have been written to", async () => {
+  const path = at("space/a.txt");
+  await files.trash.withdraw(path, await Stats.state(path), path);
+  const to = join(mkdtempSync("/dev/shm/nb-files-"), "drive");
+  onTestFinished(() => rmSync(dirname(to), { recursive: true }));
+  await new MovingTree(drive, to).copy();
+  const { trash } = openTestDisk(() => to);
+  await trash.autoClean();
+  expect(await trash.findWritten()).toEqual([]);
 });
 
 test("thousands of copies take their turns: each needs memory", async () => {

@@ -12,11 +12,12 @@ import { conflictName } from "@/node/service/disk/conflictName";
 import { tempFolderName } from "@/node/service/disk/DriveRoot";
 import type { FileUtils } from "@/node/service/disk/FileUtils";
 import { isFolder } from "@/node/service/disk/isFolder";
+import { originOf } from "@/node/service/disk/PrivateTrash";
 import { copyEntry, MovingTree } from "@/node/service/disk/MovingTree";
 import { OldPlace, type LeftEntry } from "@/node/service/disk/OldPlace";
 import { keepsNames } from "@/node/service/disk/keepsNames";
 import { PathDamon } from "@/node/service/login/PathDamon";
-import { look } from "@/node/service/disk/Stats";
+import { look, stateOf } from "@/node/service/disk/Stats";
 import type { SignIn } from "@/node/service/login/SignIn";
 import type { SseManager } from "@/node/service/sse/SseManager";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
@@ -28,6 +29,9 @@ export type StorageMoveNeeds = {
   readonly missions: Pick<MissionManager, "tryToStopAllMissionsAndReset">;
   readonly driveManager: Pick<DriveManager, "start" | "stop" | "compareSoon">;
 };
+
+/** Until the old place is looked at again: programs may have been saving there when the drive moved. */
+const firstPauseMs = 2_000;
 
 /** Brings the account's drive folder to another place. */
 export class StorageMove {
@@ -105,13 +109,13 @@ export class StorageMove {
    * Empties the places where the drive folder lay before. What members have saved there since comes along, also when the program has ended
    * meanwhile. Never fails: what is left is looked at again later.
    */
-  clearOldPlaces(): Promise<void> {
+  clearOldPlaces(pauseMs = firstPauseMs): Promise<void> {
     clearTimeout(this.timer);
-    this.clearing ??= this.clearAll().finally(() => (this.clearing = undefined));
+    this.clearing ??= this.clearAll(pauseMs).finally(() => (this.clearing = undefined));
     return this.clearing;
   }
 
-  private async clearAll(): Promise<void> {
+  private async clearAll(pauseMs: number): Promise<void> {
     const { signal, driveRoot } = this.signIn;
     const { changeMs, retryMs } = waitingTimes;
     const bring = (entry: LeftEntry): Promise<void> => this.bring(entry, driveRoot);
@@ -122,13 +126,20 @@ export class StorageMove {
       this.log.warn("old places of the drive folder are emptied later", error);
       isClear = false;
     }
-    if (!isClear && !signal.aborted) this.timer = setTimeout(() => void this.clearOldPlaces(), retryMs).unref();
+    if (isClear || signal.aborted) return;
+    const nextPauseMs = Math.min(2 * pauseMs, retryMs);
+    this.timer = setTimeout(() => void this.clearOldPlaces(nextPauseMs), pauseMs).unref();
   }
 
   private async bring(entry: LeftEntry, driveRoot: string): Promise<void> {
     const { disk, driveManager } = this.needs;
-    if (entry.place.split(sep)[0] === tempFolderName) return; // the program's own
-    const path = join(driveRoot, entry.place);
+    const { copied } = entry;
+    const isOwn = entry.place.split(sep)[0] === tempFolderName;
+    // Of the program's own alone what a program has saved into a file that had to make way.
+    const place = isOwn ? originOf(entry.place) : entry.place;
+    if (place === "" || (isOwn && !copied)) return;
+    if (copied?.md5 !== undefined && (await this.isStillCopy(String(entry.path), copied))) return;
+    const path = join(driveRoot, place);
     await disk.inTurn(async () => {
       await disk.mkdir(entry.stats.isDirectory() ? path : dirname(path));
       if (!entry.stats.isDirectory()) await this.place(entry, path);
@@ -143,13 +154,20 @@ export class StorageMove {
     if (there?.isFile() && (await this.isSameFile(String(from), stats, path, there))) return;
     const draft = join(await disk.ensureDownloadTempDir(), randomUUID());
     await copyEntry(from, Buffer.from(draft), stats);
-    const isOutdated = there !== undefined && copied?.size === there.size && copied.mtimeMs === there.mtimeMs;
-    if (isOutdated) await disk.remove(path);
-    const isTaken = there !== undefined && !isOutdated;
+    const outdated = (await this.isStillCopy(path, copied)) ? await disk.findCopy(path, false) : undefined;
+    if (outdated) await disk.trash.withdraw(path, stateOf(outdated), path); // it may be open here, too
+    const isTaken = there !== undefined && !outdated;
     await disk.giveFreely(
       draft,
       isTaken ? join(dirname(path), conflictName(basename(path), this.signIn.nickname, new Date())) : path,
     );
+  }
+
+  /** Whether the file has the content that was copied. Without its digest its times have to tell. */
+  private async isStillCopy(path: string, copied: LeftEntry["copied"]): Promise<boolean> {
+    if (copied?.md5 !== undefined) return this.needs.disk.checkFileWithSizeAndMd5(path, String(copied.size), copied.md5);
+    const found = await look(path);
+    return found?.isFile() === true && copied?.size === found.size && copied.mtimeMs === found.mtimeMs;
   }
 
   private async isSameFile(one: string, stats: Stats, other: string, there: Stats): Promise<boolean> {

@@ -1,17 +1,21 @@
 import {
+  closeSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
+  openSync,
   readdirSync,
   readFileSync,
   renameSync,
   rmSync,
   symlinkSync,
+  utimesSync,
   watch,
   writeFileSync,
+  writeSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
-import { basename, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { SettingKey } from "@/common/contract/userSettingManager";
 import { User } from "@/node/model/db_model/public_domain_model/User";
@@ -151,6 +155,37 @@ test("what is saved at the old place while the drive moves comes along, also aft
     "twice (conflict): saved at the old place",
     "twice: saved at the new place",
   ]);
+});
+
+test("what programs save into files that they hold open while the drive moves to another disk comes along", async () => {
+  const memory = mkdtempSync("/dev/shm/nb-place-");
+  onTestFinished(() => rmSync(memory, { recursive: true, force: true }));
+  const [old, next] = [root(), join(memory, User.DefaultDriveFolderName)];
+  await expect.poll(() => readdirSync(old).filter((name) => !name.startsWith("."))).toHaveLength(1);
+  const replaced = ".Temp/.trash/1/removal/replaced"; // by a colleague's version
+  mkdirSync(dirname(join(old, replaced)), { recursive: true });
+  for (const name of ["held", "ended", "touched", "deleted", replaced]) {
+    writeFileSync(join(old, name), "old");
+    utimesSync(join(old, name), 1000, 1000);
+  }
+  const open = (name: string): number => openSync(join(old, name), "r+");
+  const [ended, held] = [open("ended"), ["held", "deleted", replaced].map(open)];
+  const starting = vi.spyOn(DriveManager.prototype, "start");
+  onTestFinished(() => starting.mockRestore());
+  starting.mockImplementationOnce(async () => {
+    writeSync(ended, "new");
+    closeSync(ended);
+    writeFileSync(join(old, "touched"), "new");
+    for (const name of ["ended", "touched"]) utimesSync(join(old, name), 1000, 1000);
+  });
+  await settings().updateStorageLocation(memory);
+  rmSync(join(next, "deleted"));
+  for (const file of [held[0]!, held[2]!]) writeSync(file, "new");
+  held.forEach((file) => closeSync(file));
+  await expect.poll(() => existsSync(old), { timeout: 20_000 }).toBe(false);
+  const files = readdirSync(next, { withFileTypes: true }).filter((entry) => entry.isFile() && !entry.name.startsWith("."));
+  const texts = files.map(({ name }) => `${name}: ${readFileSync(join(next, name), "utf8")}`);
+  expect(texts.toSorted()).toEqual(["ended: new", "held: new", "replaced: new", "touched: new"]);
 });
 
 test("a drive whose disk is gone begins anew at another place", async () => {
