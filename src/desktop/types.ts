@@ -424,6 +424,8 @@ export type Notification = { readonly title: string; readonly body: string; read
 
 export interface SystemShell {
   openExternal(url: string): Promise<void>;
+  /** The same for an address with a secret: no other account of the machine gets to see it. */
+  openUnseen(url: string): Promise<void>;
   openPath(path: string): Promise<void>;
   showInFolder(path: string): Promise<void>;
   /** Names of the programs that open files of that type, the preferred one first. */

@@ -6,7 +6,7 @@ import { extname, join, normalize } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { text } from "node:stream/consumers";
 import { liesBelow } from "@/common/node/liesBelow";
-import { closeAtOnce, listenOnLoopback } from "@/desktop/chromium/loopbackServer";
+import { closeAtOnce, listenOnLoopback } from "@/desktop/loopbackServer";
 import { ownOrigin } from "@/common/ownOrigin";
 import type { SessionRequest, SessionResponse, ShownFolders } from "@/desktop/types";
 

@@ -5,7 +5,7 @@ import { pipeline, type Duplex } from "node:stream";
 import { TLSSocket } from "node:tls";
 import { OwnCertificate } from "@/desktop/chromium/ownCertificate";
 import { bareHost, type Route } from "@/desktop/chromium/route";
-import { closeAtOnce, listenOnLoopback } from "@/desktop/chromium/loopbackServer";
+import { closeAtOnce, listenOnLoopback } from "@/desktop/loopbackServer";
 import type { ServerTrust } from "@/desktop/chromium/serverTrust";
 
 /** Answered by the relay itself: a browser process asks for it to learn its login. */

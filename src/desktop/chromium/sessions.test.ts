@@ -7,7 +7,7 @@ import { text } from "node:stream/consumers";
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import type { BrowserProcess } from "@/desktop/chromium/browserProcess";
 import type { Target } from "@/desktop/chromium/devTools";
-import { listenOnLoopback } from "@/desktop/chromium/loopbackServer";
+import { listenOnLoopback } from "@/desktop/loopbackServer";
 import { navigationTo } from "@/desktop/chromium/ownPages";
 import { ownOrigin } from "@/common/ownOrigin";
 import { ChromiumSessions } from "@/desktop/chromium/sessions";

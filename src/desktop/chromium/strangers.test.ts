@@ -2,7 +2,7 @@ import { createServer, type Server } from "node:http";
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test } from "vitest";
 import type { Target } from "@/desktop/chromium/devTools";
-import { listenOnLoopback } from "@/desktop/chromium/loopbackServer";
+import { listenOnLoopback } from "@/desktop/loopbackServer";
 import type { ChromiumPage } from "@/desktop/chromium/page";
 import { TestDesktop, testPage } from "@/desktop/chromium/testDesktop.fixture";
 import { eventually } from "@/desktop/testDisplay.fixture";

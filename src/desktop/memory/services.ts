@@ -60,6 +60,10 @@ export class MemorySystemShell implements SystemShell {
     this.openedAddresses.push(url);
   }
 
+  openUnseen(url: string): Promise<void> {
+    return this.openExternal(url);
+  }
+
   async openPath(path: string): Promise<void> {
     this.openedPaths.push(path);
   }

@@ -1,6 +1,8 @@
+import { execFile } from "node:child_process";
 import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { promisify } from "node:util";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { LinuxShell } from "@/desktop/system/linuxShell";
 
@@ -34,6 +36,30 @@ test("outside text reaches a program as one argument, and only as a kind of addr
   for (const address of ["file:///etc/passwd", "javascript:alert(1)", "--help"])
     await expect(shell.openExternal(address)).rejects.toThrow();
   await expect(shell.openPath("--help")).rejects.toThrow("no full path");
+});
+
+/** Asks for an address as another account of the machine. */
+const askAs = async (uid: number, address: string): Promise<number> => {
+  const script = "fetch(process.argv[1], { redirect: 'manual' }).then(({ status }) => console.log(status))";
+  return Number((await promisify(execFile)(process.execPath, ["-e", script, address], { uid, gid: uid, cwd: "/" })).stdout);
+};
+
+test("an address with a secret reaches the browser, and nobody who reads what programs are started with", async () => {
+  const opened = install("xdg-open", 0);
+  const secret = "https://example.com/?token=secret";
+  await new LinuxShell(new Set(["https:"]), "zh-CN").openUnseen(secret);
+  const [address = ""] = opened();
+  expect(address).toMatch(/^http:\/\/127\.0\.0\.1:/);
+  if (process.getuid?.() === 0) expect(await askAs(65_534, address)).toBe(403);
+  const answer = await fetch(address, { redirect: "manual" });
+  expect([answer.status, answer.headers.get("location")]).toEqual([302, secret]);
+  expect((await fetch(new URL("/", address))).status).toBe(403);
+});
+
+test("a browser that can't reach us gets the address itself", async () => {
+  const opened = install("xdg-open", 0);
+  await new LinuxShell(new Set(["https:"]), "zh-CN", 3_000, 50).openUnseen("https://example.com/?a=1");
+  await expect.poll(opened).toEqual(["https://example.com/?a=1"]);
 });
 
 test("a file is shown by the file manager; where there is none, its folder is opened", async () => {

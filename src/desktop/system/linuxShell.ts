@@ -6,6 +6,7 @@ import { promisify } from "node:util";
 import { findFileIcon } from "@/desktop/system/fileIcon";
 import { dataFolders, mimeType } from "@/desktop/system/sharedData";
 import { Notifications } from "@/desktop/system/notifications";
+import { openUnseen } from "@/desktop/system/openUnseen";
 import type { Notification, SystemShell } from "@/desktop/types";
 
 const run = promisify(execFile);
@@ -20,12 +21,16 @@ export class LinuxShell implements SystemShell {
     private readonly locale: string,
     /** How long a program may take to fail; from then on it counts as running. */
     private readonly startLimitMs = 3_000,
+    /** How long a browser may take until it asks for its first page. */
+    private readonly browserLimitMs = 30_000,
   ) {}
 
   async openExternal(url: string): Promise<void> {
-    const address = new URL(url);
-    if (!this.schemes.has(address.protocol)) throw new Error(`addresses of the kind "${address.protocol}" are not opened`);
-    await this.open(address.href);
+    await this.open(this.allowed(url));
+  }
+
+  async openUnseen(url: string): Promise<void> {
+    await openUnseen(this.allowed(url), (address) => this.open(address), this.browserLimitMs);
   }
 
   async openPath(path: string): Promise<void> {
@@ -70,6 +75,12 @@ export class LinuxShell implements SystemShell {
   /** Nobody would hear a click on what is still shown. */
   close(): void {
     this.notifications.close();
+  }
+
+  private allowed(url: string): string {
+    const { href, protocol } = new URL(url);
+    if (!this.schemes.has(protocol)) throw new Error(`addresses of the kind "${protocol}" are not opened`);
+    return href;
   }
 
   /** The program goes on for as long as the user wants, also after we have ended. */

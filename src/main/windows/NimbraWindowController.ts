@@ -115,8 +115,10 @@ export class NimbraWindowController extends BaseWindowController implements Shel
     await this.getOrOpenMainWindow();
   }
 
-  openExternalBrowser(url: string): Promise<void> {
-    return this.desktop.system.openExternal(url);
+  /** Tokens and codes stand in the query. */
+  async openExternalBrowser(url: string): Promise<void> {
+    const { system } = this.desktop;
+    await (new URL(url).search === "" ? system.openExternal(url) : system.openUnseen(url));
   }
 
   updateSessionProxy(): Promise<void> {

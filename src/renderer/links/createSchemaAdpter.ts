@@ -69,7 +69,7 @@ export function createSchemaAdpter(app: App): SchemaAdpter {
     const address = new URL(url);
     const shown = readDocumentAddress(url);
     const documentId = shown?.page === "document" ? shown.id : mode === "lettrio" ? url : undefined;
-    const isAdminPage = address.pathname.startsWith("/disk/mngpage");
+    const isAdminPage = address.pathname === "/disk/mngpage";
     if (documentId === undefined && !isAdminPage) return Logic.openSchemaUrl(url);
     // The maker's address of a document names one of the company's, whose windows ask their own server for it.
     const isOurs = (documentId !== undefined && address.host === HOST) || (await isOnDriveServer(platform, address));

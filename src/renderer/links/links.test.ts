@@ -87,6 +87,7 @@ const links: Array<[what: string, link: string, opened?: unknown]> = [
 
   ["the administration", `${server}/disk/mngpage?a=1#b`, ["openExternalBrowser", `${server}/disk/mngpage?a=1&token=secret#b`]],
   ["a document by the maker's address", REQUEST_ORIGIN + document, asDocument("w2_1", REQUEST_ORIGIN + document)],
+  ["a page beside the administration", `${server}/disk/mngpage%2f..%2fs`, inBrowser(`${server}/disk/mngpage%2f..%2fs`)],
   ["the administration of another host", `${away}/disk/mngpage`, inBrowser(`${away}/disk/mngpage`)],
   ["the administration, unprotected", "http://drive.test:8443/disk/mngpage", inBrowser("http://drive.test:8443/disk/mngpage")],
 

@@ -3,7 +3,7 @@ import { createServer, type Socket } from "node:net";
 import type { Cleanup } from "@/common/cleanup";
 import { Logger } from "@/common/logsink";
 import { FinderExtension } from "@/node/service/plugin/FinderExtension";
-import { isSameUser } from "@/node/service/plugin/isSameUser";
+import { isSameUser } from "@/common/node/isSameUser";
 import type { PluginService } from "@/node/service/plugin/PluginService";
 import { loadFileService } from "@/node/service/plugin/protocol";
 import type { ShellManager } from "@/node/service/shell/ShellManager";

@@ -3,11 +3,11 @@ import type { Platform } from "@/renderer/platform/platform";
 export type FoundContact = { readonly vid: string; readonly name: string; readonly corpName?: string };
 type Bots = { readonly robotIdList: ReadonlyArray<{ readonly id: string }>; readonly blackboardId: string };
 
-export type HostRoad = Pick<Platform, "AppIPC" | "Api" | "invoke" | "standAlone">;
+export type HostRoad = Pick<Platform, "AppIPC" | "Api" | "Logic" | "invoke" | "standAlone">;
 export type HostUtils = ReturnType<typeof createHostUtils>;
 
 /** What Halyx does for the boards. */
-export const createHostUtils = ({ AppIPC, Api, invoke, standAlone }: HostRoad) => ({
+export const createHostUtils = ({ AppIPC, Api, Logic, invoke, standAlone }: HostRoad) => ({
   /** Without Halyx in the company's directory. An empty keyword finds those whom the member was last in touch with. */
   async searchContacts({ keyword }: { readonly keyword: string }): Promise<{ readonly persons?: readonly FoundContact[] }> {
     if (!(await standAlone.checkIsStandalongLogin())) return AppIPC.request("halyx/searchContacts", { keyword });
@@ -21,7 +21,11 @@ export const createHostUtils = ({ AppIPC, Api, invoke, standAlone }: HostRoad) =
     AppIPC.request("halyx/forwardBlackboard", board),
   viewProfile: (vid: string, at?: { readonly screenX: number; readonly screenY: number }) =>
     Api.viewProfile(vid, at && { positionX: at.screenX, positionY: at.screenY }),
-  openPageInHalyx: (url: string) => AppIPC.request("halyx/openPage", { url }),
+  /** Without Halyx in the browser. */
+  async openPageInHalyx(url: string): Promise<void> {
+    if (await standAlone.checkIsStandalongLogin()) await Logic.openExternalBrowser(url);
+    else await AppIPC.request("halyx/openPage", { url });
+  },
   monitor: (name: string, pid: number): void => void AppIPC.request("halyx/monitor", { name, pid }).catch(() => {}), // logged there
   /** `type` 1: the member has entered the board, 2: has left it. */
   monitorBlackboard: (visit: { readonly bbId: string; readonly type: 1 | 2 }): void =>
