@@ -31,16 +31,6 @@ function packScripts(change = (_folder: string): void => {}): string {
 
 const runningVersion = (page: Page): Promise<string> => page.evaluate(() => (globalThis as any).desktop.facts.version as string);
 
-/** What the dialog does: it waits for the offer, and the member agrees. */
-const agree = (page: Page): Promise<void> =>
-  page.evaluate(async () => {
-    const { desktop } = globalThis as any;
-    const offer = await new Promise<{ version: string }>((resolve) =>
-      desktop.on("hotUpdate", (_event: unknown, info: any) => resolve(info)),
-    );
-    desktop.send("hotUpdateNotice", "nimbra", offer.version);
-  });
-
 /** For a program that starts itself again. */
 async function useProfile(): Promise<string> {
   const profile = await newProfile();
@@ -57,7 +47,8 @@ async function update(context: Parameters<typeof startForTest>[0], archive: stri
   const { mainWindow, control, shell } = await startForTest(context, { profile });
   expect(await runningVersion(mainWindow)).toBe(version);
   await control.offerUpdate({ kind: "hot", version: newer, base: version }, { path: archive });
-  await agree(mainWindow).catch(() => {}); // the page goes with the program
+  const agree = mainWindow.getByRole("button", { name: "重启并安装更新" });
+  await agree.click({ noWaitAfter: true }).catch(() => {}); // the page goes with the program
   await expect.poll(() => shell.exitCode).toBe(0);
   return profile;
 }

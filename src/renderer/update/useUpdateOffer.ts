@@ -4,19 +4,33 @@ import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform, useShellEvent } from "@/renderer/platform/platform";
 import { systemType } from "@/renderer/update/systemType";
 
+/** What the dialog of a window has to offer. */
+type Offer = {
+  isShowForceUpdateDialog: boolean;
+  isHotUpdate: boolean;
+  hotUpdateInfo: Parameters<WindowMessages["hotUpdate"]>[0] | undefined;
+};
+
+/** New scripts that are here already are offered every hour, but never in the middle of another offer. */
+export function useHotUpdateOffer(offer: Offer): void {
+  const { EventsCenter } = usePlatform();
+  useShellEvent(EventsCenter.hotUpdate, (_event, hotUpdateInfo) => {
+    if (!offer.isShowForceUpdateDialog)
+      Object.assign(offer, { isShowForceUpdateDialog: true, isForceUpdate: false, isHotUpdate: true, hotUpdateInfo });
+  });
+}
+
 /** Whether a newer version has to be offered in a window for documents, and what that is. */
 export function useUpdateOffer() {
-  const { Api, EventsCenter, Logic } = usePlatform();
+  const { Api, Logic } = usePlatform();
   const logger = new Logger("renderer/update/useUpdateOffer");
   const offer = reactive({
     isShowForceUpdateDialog: false,
     isForceUpdate: false,
     isHotUpdate: false,
-    hotUpdateInfo: undefined as Parameters<WindowMessages["hotUpdate"]>[0] | undefined,
+    hotUpdateInfo: undefined as Offer["hotUpdateInfo"],
   });
-  useShellEvent(EventsCenter.hotUpdate, (_event, hotUpdateInfo) =>
-    Object.assign(offer, { isShowForceUpdateDialog: true, isHotUpdate: true, hotUpdateInfo }),
-  );
+  useHotUpdateOffer(offer);
 
   async function checkoutForUpdate(): Promise<void> {
     try {

@@ -7,6 +7,7 @@ import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 import { offeredVersion } from "@/renderer/update/offeredVersion";
 import { systemType } from "@/renderer/update/systemType";
+import { useHotUpdateOffer } from "@/renderer/update/useUpdateOffer";
 
 const firstCheckMs = 10_000;
 const hourMs = 3_600_000;
@@ -23,9 +24,12 @@ export function useBoardUpdate() {
     isShowForceUpdateDialog: false,
     isForceUpdate: false,
     isAdvanceUpdate: false,
+    isHotUpdate: false,
+    hotUpdateInfo: undefined,
     isShowUpdateVersionEntry: false,
     isShowUpdateRedPoint: false,
   });
+  useHotUpdateOffer(state);
   let offered: string | undefined;
 
   async function askForHalyx(): Promise<void> {
@@ -44,7 +48,7 @@ export function useBoardUpdate() {
     const program = { appVersion: Logic.getPackageVersion(), systemType: systemType(), halyxVersion, product: "blackboard" };
     const answer = await Api.checkoutForUpdate(program);
     offered = offeredVersion(answer ?? {}, program.appVersion);
-    if (answer?.force) Object.assign(state, { isShowForceUpdateDialog: true, isForceUpdate: true });
+    if (answer?.force) Object.assign(state, { isShowForceUpdateDialog: true, isForceUpdate: true, isHotUpdate: false });
     else if (answer?.needUpdateHalyx) await askForHalyx();
     else if (offered) {
       state.isShowUpdateVersionEntry = true;
@@ -65,7 +69,12 @@ export function useBoardUpdate() {
   });
 
   $bus.on("showAdvanceUpdate", () => {
-    Object.assign(state, { isShowForceUpdateDialog: true, isAdvanceUpdate: true, isShowUpdateRedPoint: false });
+    Object.assign(state, {
+      isShowForceUpdateDialog: true,
+      isAdvanceUpdate: true,
+      isHotUpdate: false,
+      isShowUpdateRedPoint: false,
+    });
     if (offered) void Setting.updateUserSettingByLocal({ checkedUpdateVersion: offered });
   });
   return state;

@@ -8,6 +8,7 @@ import { usePlatform } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/platform/useStore";
 import { offeredVersion } from "@/renderer/update/offeredVersion";
 import { systemType } from "@/renderer/update/systemType";
+import { useHotUpdateOffer } from "@/renderer/update/useUpdateOffer";
 
 const hourMs = 3_600_000;
 /** Hours after the start, and again after each day. */
@@ -25,9 +26,13 @@ export function useUpdateCheck() {
     isShowForceUpdateDialog: false,
     isForceUpdate: false,
     isAdvanceUpdate: false,
+    isHotUpdate: false,
+    hotUpdateInfo: undefined,
     isShowUpdateVersionEntry: false,
     isShowUpdateRedPoint: false,
   });
+
+  useHotUpdateOffer(state);
 
   let isAsking = false;
   async function askForHalyx(): Promise<void> {
@@ -50,7 +55,7 @@ export function useUpdateCheck() {
     const program = { ...Logic.getCorpInfo(), uin, appVersion, systemType: systemType(), halyxVersion };
     const answer = await invoke.invokeForbidCancelWhenRouteChange("autoUpdateManager.debounceCheckoutForUpdate", program);
     const offered = offeredVersion(answer ?? {}, appVersion);
-    if (answer?.force) Object.assign(state, { isShowForceUpdateDialog: true, isForceUpdate: true });
+    if (answer?.force) Object.assign(state, { isShowForceUpdateDialog: true, isForceUpdate: true, isHotUpdate: false });
     else if (answer?.needUpdateHalyx) await askForHalyx();
     else if (offered) {
       state.isShowUpdateVersionEntry = true;
@@ -73,7 +78,9 @@ export function useUpdateCheck() {
   }, hourMs);
   onScopeDispose(() => clearInterval(timer));
   bus.on("leftbar_showDownloadHalyx", () => void askForHalyx());
-  bus.on("showAdvanceUpdate", () => Object.assign(state, { isShowForceUpdateDialog: true, isAdvanceUpdate: true }));
+  bus.on("showAdvanceUpdate", () =>
+    Object.assign(state, { isShowForceUpdateDialog: true, isAdvanceUpdate: true, isHotUpdate: false }),
+  );
 
   return state;
 }
