@@ -60,7 +60,7 @@ export const MissionManager = {
   cancel: new Call<(ids: Ids) => Promise<void>>(lasting),
   /** Forgets them. */
   del: new Call<(ids: Ids) => Promise<void>>(lasting),
-  downloadDir: new Call<(folderId: number, options?: MissionOptions, label?: string) => Promise<void>>(lasting),
+  downloadDir: new Call<(folderIds: Ids, options?: MissionOptions, label?: string) => Promise<void>>(lasting),
   /** Puts a copy of a file or folder into a folder of the member's choice. The server's id, or the row's key. */
   saveAs: new Call<(fileId: string | number, folderPath: string) => Promise<void>>(lasting),
   getMissions: new Call<() => Promise<readonly MissionRecord[]>>(),

@@ -13,8 +13,11 @@ const [one, two, folder] = [file(1), file(2), file(3, VersionState.Not_Synced_Do
 
 const cases = [
   { name: "what is up to date is left alone", target: upToDate, want: [] },
-  { name: "a folder", target: folder, want: ["downloadDir 3"] },
-  { name: "each file of a list", target: [one, two], want: ["add 1", "add 2", "start 1", "start 2"] },
+  {
+    name: "files and folders of any number, by one call for each kind",
+    target: [one, folder, upToDate, two, { ...file(4), fileItemId: undefined }],
+    want: ["downloadDir 3", "add 1,2", "start 1,2"],
+  },
   { name: "copies into a folder", target: [one, upToDate], savePath: "/to", want: ["download f1,f9 /to"] },
   { name: "a copy of what is here", target: [upToDate], savePath: "/to", want: ["saveAs f9 /to", "recordOperation f9 9"] },
   { name: "a member who chooses no folder", target: [one], savePath: "", want: [] },
@@ -29,7 +32,7 @@ test.each(cases)("download: $name", async ({ target, savePath, want }) => {
         const name = method.split(".")[1] ?? "";
         if (name !== "oss")
           calls.push([name, first, ...(typeof second === "object" || second === "Client" ? [] : [second])].join(" "));
-        return name === "add" ? [first] : undefined;
+        return name === "add" ? first : undefined;
       },
     },
   );
@@ -39,15 +42,18 @@ test.each(cases)("download: $name", async ({ target, savePath, want }) => {
   expect(calls).toEqual(want);
 });
 
-test("a copy that can't be saved is no success", async () => {
+test.each([
+  { refused: "saveAs", target: upToDate, userSelectSavePath: true },
+  { refused: "add", target: one, userSelectSavePath: false },
+])("a download that could not begin is no success: $refused", async ({ refused, target, userSelectSavePath }) => {
   const { platform } = await openTestPage(
     { render: () => null },
     {
       shell: { modules: { windowManager: { showSaveDialog: async () => ["/full"] } } },
       service: (method) => {
-        if (method === "MissionManager.saveAs") throw -1;
+        if (method === `MissionManager.${refused}`) throw -1;
       },
     },
   );
-  await expect(platform.Transmitter.download([upToDate], { userSelectSavePath: true })).rejects.toThrow();
+  await expect(platform.Transmitter.download([target], { userSelectSavePath })).rejects.toThrow();
 });

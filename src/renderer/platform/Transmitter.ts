@@ -90,24 +90,24 @@ export function createTransmitter({ bridge, invoke, getGlobal, Logic }: Road) {
     await invoke("FileOperationManager.download", ids, savePath);
   }
 
-  /** Brings the copy on this machine up to date, or makes one in a place of the member's choice. */
-  async function downloadOne(file: Downloaded, options: DownloadOptions): Promise<void> {
-    if (isUpToDate(file) && !options.userSelectSavePath) return;
+  /**
+   * Brings the copies on this machine up to date. One call for all of them: the browser refuses hundreds at once, and whoever would wait
+   * for their turn goes with the window.
+   */
+  async function bringHere(files: readonly Downloaded[], options: DownloadOptions): Promise<void> {
+    const due = files.filter((file) => !isUpToDate(file));
+    if (due.length === 0) return;
+    reportDownload();
     const { openAfterDownload = false, quickLookAfterDownload, cargonDownload = false } = options;
     const missionOptions = { syncType: 0, openAfterDownload, quickLookAfterDownload };
-    reportDownload();
-    if (options.userSelectSavePath) return saveCopies([file]);
-    try {
-      const fileItemId = keyOf(file);
-      if (isDirType(file.type)) {
-        begin(invoke("MissionManager.downloadDir", fileItemId, missionOptions, source));
-        return;
-      }
-      const ids = await invoke("MissionManager.add", fileItemId, { ...missionOptions, cargonDownload }, source);
-      if (ids) begin(invoke("MissionManager.start", ids, source));
-    } catch (error) {
-      logFailure("download", error);
-    }
+    const keysOf = (isWanted: (file: Downloaded) => boolean): readonly number[] =>
+      due.filter(isWanted).flatMap(({ fileItemId }) => fileItemId ?? []);
+    const folders = keysOf(({ type }) => isDirType(type));
+    if (folders.length > 0) begin(invoke("MissionManager.downloadDir", folders, missionOptions, source));
+    const plain = keysOf(({ type }) => !isDirType(type));
+    if (plain.length === 0) return;
+    const ids = await invoke("MissionManager.add", plain, { ...missionOptions, cargonDownload }, source);
+    if (ids && ids.length > 0) begin(invoke("MissionManager.start", ids, source));
   }
 
   const reportDownload = (): void => {
@@ -187,16 +187,17 @@ export function createTransmitter({ bridge, invoke, getGlobal, Logic }: Road) {
     },
 
     /**
-     * Files whose copy is up to date are left alone, but for a copy in a place of the member's choice. Only such copies fail with
-     * their error; all else shows at the file.
+     * Files whose copy is up to date are left alone, but for a copy in a place of the member's choice. Fails when nothing has begun;
+     * what fails later shows at the file.
      */
     download: async (target: Downloaded | readonly Downloaded[], options: DownloadOptions = {}): Promise<void> => {
-      if (isList(target) && options.userSelectSavePath) await saveCopies(target);
-      else await Promise.all(asList(target).map((file) => downloadOne(file, options)));
+      if (!options.userSelectSavePath) return bringHere(asList(target), options);
+      if (!isList(target)) reportDownload();
+      await saveCopies(asList(target));
     },
 
     pause: async (target: Transferred | readonly Transferred[]): Promise<void> => {
-      await Promise.all(asList(target).map((file) => invoke("MissionManager.stop", keyOf(file))));
+      await invoke("MissionManager.stop", asList(target).map(keyOf));
     },
     resume: async (target: Transferred | readonly Transferred[]): Promise<void> => {
       await invoke("MissionManager.start", asList(target).map(keyOf), source);

@@ -1,3 +1,4 @@
+import PQueue from "p-queue";
 import { MSG_FILE, VersionAction, VersionState } from "@/common/constants/fileItem";
 import type { MissionOptions } from "@/common/contract/missionManager";
 import type { SseMessage } from "@/common/contract/sseMessages";
@@ -25,6 +26,7 @@ type Transfers = {
 
 const { NotSync } = FileItem.SyncFlag;
 
+const chosenAtOnce = 4;
 /** Transfers of the first folders begin before the last ones are listed. */
 const foldersAtOnce = 10;
 
@@ -39,13 +41,24 @@ export class FolderDownload {
     private readonly broadcast: (message: SseMessage) => void,
   ) {}
 
-  async run(folderId: number, options: MissionOptions, label: string): Promise<void> {
+  async run(folderIds: readonly number[], options: MissionOptions, label: string): Promise<void> {
+    const { files } = this.tables;
+    const chosen = await files.getFileItemById(folderIds);
+    const folders = chosen.filter((row) => row.isDirectory());
+    if (folders.length < folderIds.length) this.log.warn("downloadDir: not all of these are folders", folderIds);
+    // Before anything else: the lists may take minutes, and what fails or ends until then is tried again only for a kept folder.
+    if (!options.isAutoSync) for (const folder of folders) await files.updateFileSyncFlag(folder, FileItem.SyncFlag.Sync);
+    const turns = new PQueue({ concurrency: chosenAtOnce });
+    const ends = await Promise.allSettled(
+      folders.map(({ local_id = 0 }) => turns.add(() => this.bring(local_id, options, label))),
+    );
+    for (const end of ends) if (end.status === "rejected") throw end.reason; // not all of it is on its way
+  }
+
+  private async bring(folderId: number, options: MissionOptions, label: string): Promise<void> {
     const { files, rooms } = this.tables;
     const chosen = await files.getFileItemById(folderId);
-    if (!chosen) return this.log.warn("downloadDir: can not find fileItem by the giving id!", folderId);
-    if (!chosen.isDirectory()) return this.log.warn("downloadDir id is not a dir id", folderId);
-    // Before anything else: the lists may take minutes, and what fails or ends until then is tried again only for a kept folder.
-    if (!options.isAutoSync) await files.updateFileSyncFlag(chosen, FileItem.SyncFlag.Sync);
+    if (!chosen || chosen.syncFlag === NotSync) return; // the member has changed their mind before its turn
     const [folder = chosen] = await this.lists.findPlaces([chosen]);
     const isListedByFolder = await rooms.getPageRequestByRoomId(folder.space_id);
     const isIncomplete = isListedByFolder && (await files.getCountOfNeverListChildDirUnderCertainFolder(folder)) > 0;
@@ -55,7 +68,7 @@ export class FolderDownload {
       : await this.download([folder], options, label);
     await this.markUpToDate(done);
     if (!options.isAutoSync) await this.downloadNews(folder, options, label);
-    if (failures.length > 0) throw failures[0]; // not all of it is on its way
+    if (failures.length > 0) throw failures[0];
   }
 
   /** What was listed before may have been long ago. Never fails: the next list of the folder brings the same. */

@@ -216,8 +216,8 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
     await this.parts.rows.settle(); // a list that is read now lacks the placeholders
   }
 
-  downloadDir(folderId: number, options: MissionOptions = {}, label = ""): Promise<void> {
-    return this.folders.run(folderId, options, label);
+  downloadDir(folderIds: OneOrMore<number>, options: MissionOptions = {}, label = ""): Promise<void> {
+    return this.folders.run(toList(folderIds), options, label);
   }
 
   saveAs(fileId: string | number, folderPath: string, follower?: SaveAsFollower): Promise<void> {

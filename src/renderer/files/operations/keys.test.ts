@@ -20,7 +20,7 @@ test("a retry sends up and fetches what has failed, each in its direction", asyn
   await flushPromises();
   expect(asked.map(([method, ids]) => [method, ids])).toEqual([
     ["FileOperationManager.uploadByFileItemIds", [1]],
-    ["MissionManager.add", 2],
+    ["MissionManager.add", [2]],
     ["MissionManager.start", [2]],
   ]);
 });

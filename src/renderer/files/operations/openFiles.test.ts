@@ -15,7 +15,7 @@ test("a file that is not here is checked, fetched and then opened; of files that
   await page.actions.open([far]);
   expect(asked.map(([method, ...args]) => [method, args[0]])).toEqual([
     ["FileManager.getFileCheckVirus", ["id-1.txt"]],
-    ["MissionManager.add", 1],
+    ["MissionManager.add", [1]],
     ["MissionManager.start", [1]],
   ]);
   expect(asked[1]?.[2]).toMatchObject({ openAfterDownload: true });

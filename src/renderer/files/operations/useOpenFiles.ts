@@ -133,12 +133,15 @@ export function useOpenFiles(
     }
   }
 
+  const bringHere = (...download: Parameters<typeof Transmitter.download>): Promise<void> =>
+    Transmitter.download(...download).catch((error: unknown) => tellFailure(error));
+
   async function openFile(file: UIFileItem, previewCallback?: (file: UIFileItem) => void): Promise<boolean> {
     if (isLocalUpload(file)) await Transmitter.uploadById(file.fileItemId === undefined ? [] : [file.fileItemId]);
     else if (!hasCopy(file) || (isOutOfDate(file) && (await wantsNewVersion(file)))) {
       const isForPreview = previewCallback !== undefined && isPreviewImage(file);
       if (isForPreview) awaited.set(file.fileItemId, previewCallback);
-      await Transmitter.download(file, isForPreview ? { quickLookAfterDownload: true } : { openAfterDownload: true });
+      await bringHere(file, isForPreview ? { quickLookAfterDownload: true } : { openAfterDownload: true });
     } else {
       if (previewCallback && isPreviewImage(file)) previewCallback(file);
       else await openCopy(file);
@@ -226,7 +229,7 @@ export function useOpenFiles(
 
   async function startDownload(file: UIFileItem): Promise<void> {
     if (hasCopy(file) || isLocalUpload(file) || isSyncing(file)) return;
-    if ((await keepDownloadable([file])).length > 0) await Transmitter.download(file);
+    if ((await keepDownloadable([file])).length > 0) await bringHere(file);
   }
 
   return {
