@@ -60,11 +60,8 @@ export type WebViewEvents = {
   /** The shown page wants a new window; it gets none by itself. */
   newWindow: (url: string) => void;
   console: (text: string) => void;
-  /**
-   * What the shown page has given to its function `sendToHost`. Frames in that page can't speak. `hasActed`: the user has clicked
-   * there or pressed a key a moment before, which no script can do in their name.
-   */
-  hostMessage: (text: string, origin: string, hasActed: boolean) => void;
+  /** What the shown page has given to its function `sendToHost`. Frames in that page can't speak. */
+  hostMessage: (text: string, origin: string) => void;
   /** It shows nothing until it is loaded anew. */
   crashed: () => void;
 };
@@ -81,6 +78,11 @@ export interface WebView {
   send(message: unknown): Promise<void>;
   /** What a request to that address would carry. */
   cookies(url: string): Promise<ReadonlyArray<{ readonly name: string; readonly value: string; readonly domain?: string }>>;
+  /**
+   * Whether the user has clicked there or pressed a key a moment before, which no script can do in their name. Each click counts once,
+   * for a new window or for whoever asks.
+   */
+  takeAct(): Promise<boolean>;
   on<E extends keyof WebViewEvents>(name: E, listener: WebViewEvents[E]): Undo;
 }
 

@@ -10,7 +10,7 @@ import { navigationTo } from "@/desktop/chromium/ownPages";
 import { PageLink, type PageServices, type Speaker } from "@/desktop/chromium/pageLink";
 import type { OpenedPage } from "@/desktop/chromium/pageOpener";
 import { readPageUse } from "@/desktop/chromium/pageUse";
-import { onUserAct, WindowRight } from "@/desktop/chromium/userActs";
+import { ActRight, onUserAct } from "@/desktop/chromium/userActs";
 import type { WebViews } from "@/desktop/chromium/webView";
 import type { DesktopWindow } from "@/desktop/desktopWindow";
 import type { Page, PageEvents, Rect } from "@/desktop/types";
@@ -260,7 +260,8 @@ export class ChromiumPage implements Page {
   private follow({ target, process }: OpenedPage): void {
     this.target = target;
     const mainFrame = target.info.targetId; // the same by the browser's own rule
-    const windowRight = new WindowRight(target);
+    const right = new ActRight();
+    right.follow(target);
     target.on("Runtime.executionContextCreated", ({ context }) => {
       const { isDefault, frameId } = context.auxData as { isDefault: boolean; frameId: string };
       if (isDefault && frameId === mainFrame) this.contexts.set(context.id, context);
@@ -269,7 +270,7 @@ export class ChromiumPage implements Page {
     target.on("Runtime.executionContextsCleared", () => this.contexts.clear());
     target.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
       const context = this.contexts.get(executionContextId);
-      if (name === "toShell" && context) this.link.receive(payload, this.speakerIn(context, windowRight));
+      if (name === "toShell" && context) this.link.receive(payload, this.speakerIn(context, right));
     });
     onUserAct(target, ({ keys }) => keys && this.services.press(keys));
     target.on("Page.frameStartedNavigating", ({ frameId, navigationType }) => {
@@ -321,7 +322,7 @@ export class ChromiumPage implements Page {
   }
 
   /** Pages before and after it share the window, and what was asked for may never come. */
-  private speakerIn({ uniqueId, origin }: { readonly uniqueId: string; readonly origin: string }, right: WindowRight): Speaker {
+  private speakerIn({ uniqueId, origin }: { readonly uniqueId: string; readonly origin: string }, right: ActRight): Speaker {
     const isShown = URL.canParse(this.shownAddress) && new URL(this.shownAddress).origin === origin;
     return {
       contextId: uniqueId,

@@ -25,20 +25,16 @@ export const onUserAct = (target: Target, handler: (act: UserAct) => void): Undo
     if (name === "tellAct") handler(JSON.parse(payload) as UserAct);
   });
 
-/** Each click of the user's, and each key, opens one new window, if the page wants it soon. */
-export class WindowRight {
+/** Each click of the user's, and each key, opens one new window or does one other thing, if the page wants it soon. */
+export class ActRight {
   private actedAtMs = -Infinity;
 
-  constructor(target: Target) {
+  follow(target: Target): void {
     onUserAct(target, () => (this.actedAtMs = performance.now()));
   }
 
-  get isFresh(): boolean {
-    return performance.now() - this.actedAtMs < freshMs;
-  }
-
   take(): boolean {
-    const { isFresh } = this;
+    const isFresh = performance.now() - this.actedAtMs < freshMs;
     this.actedAtMs = -Infinity;
     return isFresh;
   }

@@ -142,8 +142,8 @@ test("runs a start script ahead of the page, below its address alone, and tells 
   await view.load("https://sign.test/docs/2", { startScript: { source: "sendToHost('later')", below: "https://sign.test/" } });
   undo();
   expect(heard).toEqual([
-    ["started /docs/1object", "https://sign.test", false],
-    ["later", "https://sign.test", false],
+    ["started /docs/1object", "https://sign.test"],
+    ["later", "https://sign.test"],
   ]);
 });
 
@@ -189,8 +189,11 @@ test("shows a document's page from the disk, whose scripts reach nobody but the 
   expect(await view.run("document.body.innerText")).toContain("第一章");
 });
 
-test("tells when nothing can be shown", async () => {
+test("tells when nothing can be shown, and whether a click has led there", async () => {
+  await view.load("https://sign.test/");
+  await view.run("void Object.assign(document.querySelector('a'), { target: '', href: 'https://other.test/' })");
   const failed = next("failLoad");
-  await view.load("https://other.test/");
+  await clickLink();
   expect(await failed).toContain("https://other.test/");
+  expect([await view.takeAct(), await view.takeAct()]).toEqual([true, false]);
 });

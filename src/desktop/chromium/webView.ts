@@ -3,7 +3,7 @@ import type { Undo } from "@/common/cleanup";
 import type { WebView, WebViewEvents, WebViewOptions } from "@/common/contract/pageBridge";
 import { Events } from "@/common/events";
 import type { Target } from "@/desktop/chromium/devTools";
-import { onUserAct, WindowRight } from "@/desktop/chromium/userActs";
+import { ActRight, onUserAct } from "@/desktop/chromium/userActs";
 import type { KeyPress } from "@/desktop/system/accelerators";
 import type { Cookie, Cookies } from "@/desktop/types";
 
@@ -43,6 +43,7 @@ export class ChromiumWebView implements WebView {
   private options: WebViewOptions = {};
   private startScriptId: Promise<string> | undefined;
   private hasFailed = false;
+  private readonly right = new ActRight();
 
   constructor(
     private readonly frameName: string,
@@ -118,6 +119,10 @@ export class ChromiumWebView implements WebView {
     return this.sessionCookies.get({ url });
   }
 
+  async takeAct(): Promise<boolean> {
+    return this.right.take();
+  }
+
   /** The frame shows its first outside page. Answers what it needs before it runs. */
   follow(frame: Target): Array<Promise<unknown>> {
     this.frame = frame;
@@ -141,7 +146,7 @@ export class ChromiumWebView implements WebView {
     frame.on("Runtime.consoleAPICalled", ({ args }) => {
       this.events.emit("console", args.map(({ value, description }) => String(value ?? description)).join(" "));
     });
-    const windowRight = new WindowRight(frame);
+    this.right.follow(frame);
     onUserAct(frame, ({ keys }) => keys && this.press(keys));
     /** Who may speak: the scripts of the view's own document. */
     const origins = new Map<number, string>();
@@ -153,7 +158,7 @@ export class ChromiumWebView implements WebView {
     frame.on("Runtime.executionContextsCleared", () => origins.clear());
     frame.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
       const origin = origins.get(executionContextId);
-      if (name === "toView" && origin !== undefined) this.receive(payload, origin, windowRight);
+      if (name === "toView" && origin !== undefined) this.receive(payload, origin);
     });
     frame.on("Inspector.targetCrashed", () => this.events.emit("crashed"));
     this.events.emit("startLoading");
@@ -188,15 +193,15 @@ export class ChromiumWebView implements WebView {
     else this.events.emit("navigated", url + urlFragment);
   }
 
-  private receive(payload: string, origin: string, right: WindowRight): void {
+  private receive(payload: string, origin: string): void {
     let message: { readonly open?: unknown; readonly text?: unknown } | null;
     try {
       message = JSON.parse(payload) as typeof message;
     } catch {
       return; // the page has meddled with its own scripts
     }
-    if (typeof message?.open === "string" && right.take()) this.events.emit("newWindow", message.open);
-    if (typeof message?.text === "string") this.events.emit("hostMessage", message.text, origin, right.isFresh);
+    if (typeof message?.open === "string" && this.right.take()) this.events.emit("newWindow", message.open);
+    if (typeof message?.text === "string") this.events.emit("hostMessage", message.text, origin);
   }
 
   private nameBrowser(target: Target): Array<Promise<unknown>> {

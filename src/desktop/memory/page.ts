@@ -215,4 +215,8 @@ class MemoryWebView implements WebView {
   cookies(url: string): Promise<readonly Cookie[]> {
     return this.surroundings.cookies(url);
   }
+
+  async takeAct(): Promise<boolean> {
+    return false;
+  }
 }

@@ -18,6 +18,7 @@ export function referToWebView(ask: Ask): WebView {
     insertCss: call("insertCss"),
     send: call("send"),
     cookies: call("cookies"),
+    takeAct: call("takeAct"),
     on(name, listener) {
       // The shell tells each event once, however many listeners come and go.
       if (!heard.has(name))
@@ -31,7 +32,7 @@ export function referToWebView(ask: Ask): WebView {
 /** The shell's side: what the page asks of the view. */
 export function callWebView(view: WebView | undefined, member: string, args: readonly unknown[]): unknown {
   if (!view) throw new Error("this window was opened without a session for web views");
-  const isMember = ["load", "reload", "run", "insertCss", "send", "cookies", "on"].includes(member);
+  const isMember = ["load", "reload", "run", "insertCss", "send", "cookies", "takeAct", "on"].includes(member);
   if (!isMember) throw new Error(`a web view has no "${member}"`);
   return (view[member as keyof WebView] as (...values: readonly unknown[]) => unknown)(...args);
 }

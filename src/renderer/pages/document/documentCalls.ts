@@ -11,8 +11,8 @@ import type { Platform } from "@/renderer/platform/platform";
 export type DocumentHost = Pick<Platform, "getGlobal" | "invoke"> & {
   readonly shown: () => ShownDocument;
   readonly current: () => OpenDocument;
-  /** The member has clicked in the document, or pressed a key there, a moment before. */
-  readonly hasActed: boolean;
+  /** Whether the member has clicked in the document, or pressed a key there, a moment before. Each click counts once. */
+  readonly takeAct: () => Promise<boolean>;
   readonly getPermission: () => Promise<unknown>;
   readonly hideLoading: () => void;
   readonly log: (line: string) => void;
@@ -31,8 +31,8 @@ type Call = (host: DocumentHost, args: readonly unknown[]) => unknown;
 /** What opens, copies or sends something: no script alone brings a dialog up, or anything into the clipboard. */
 const afterClick =
   (call: Call): Call =>
-  (host, args) =>
-    host.hasActed ? call(host, args) : refuse("the member has not asked for it");
+  async (host, args) =>
+    (await host.takeAct()) ? call(host, args) : refuse("the member has not asked for it");
 
 /**
  * All that a document may ask for. Whatever it sends is forged until it is checked; which document it is, the window knows itself.

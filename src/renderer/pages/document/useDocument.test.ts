@@ -13,8 +13,8 @@ type TestWindow = { readonly happyDOM: { readonly settings: { enableIframePageLo
 
 async function openDocument() {
   (window as unknown as TestWindow).happyDOM.settings.enableIframePageLoading = true;
-  const acted = { isActive: false };
-  Object.defineProperty(navigator, "userActivation", { configurable: true, value: acted });
+  let acts = 0;
+  const act = (): void => void (acts = 1);
   const events = new Events<WebViewEvents>();
   const loads: Array<[url: string, options?: WebViewOptions]> = [];
   const said: unknown[] = [];
@@ -22,6 +22,7 @@ async function openDocument() {
     on: (name: keyof WebViewEvents, listener: never) => events.on(name, listener),
     load: async (...load: [string, WebViewOptions]) => void loads.push(load),
     send: async (message: unknown) => void said.push(message),
+    takeAct: async () => acts > 0 && acts-- > 0,
   } as unknown as WebView;
   const page = await openTestPage(DocumentPage, { shell: { webView: () => view } });
   const shown = { id: "w2_1", url, name: "计划", userAgent: "Own/1", isFirstLaunch: false, startTime: 0 };
@@ -29,11 +30,11 @@ async function openDocument() {
   await flushPromises();
   events.emit("navigated", url);
   const call = async (method: string, origin = server, ...args: unknown[]): Promise<void> => {
-    events.emit("hostMessage", JSON.stringify({ id: 1, method, args }), origin, acted.isActive);
+    events.emit("hostMessage", JSON.stringify({ id: 1, method, args }), origin);
     await flushPromises();
   };
   const opened = () => page.bridge.sent.filter(([name]) => /openSchemeUrl|openlettrio/.test(name)).map(([, what]) => what);
-  return { ...page, acted, events, loads, said, call, opened };
+  return { ...page, act, events, loads, said, call, opened };
 }
 
 test("a document may ask for what is on its list, and only while its window shows it", async () => {
@@ -51,13 +52,12 @@ test("a document may ask for what is on its list, and only while its window show
 });
 
 test("nobody else's page stays in a document's window; where a click has led, the browser shows", async () => {
-  const { acted, events, loads, opened, root } = await openDocument();
-  acted.isActive = true;
+  const { act, events, loads, opened, root } = await openDocument();
+  act();
   events.emit("navigated", "https://elsewhere.test/a");
   await flushPromises();
   expect(opened()).toEqual(["https://elsewhere.test/a"]);
   expect(loads.map(([address]) => address)).toEqual([url, url]);
-  acted.isActive = false;
   for (let times = 0; times < 2; times++) events.emit("navigated", "https://elsewhere.test/b"); // it leads there by itself
   await flushPromises();
   expect([opened().length, loads.length]).toEqual([1, 3]);
@@ -77,13 +77,14 @@ test("a document's link to another one opens that in its window, a crash brings 
   expect(loads).toHaveLength(2);
 });
 
-test("only a click lets a document fill the clipboard", async () => {
-  const { acted, bridge, call } = await openDocument();
+test("only a click lets a document fill the clipboard, once", async () => {
+  const { act, bridge, call } = await openDocument();
   const copied = () => bridge.sent.filter(([name]) => name.includes("writeText")).map(([, text]) => text);
   await call("DocWindowAddon.copyLink", server, "https://bad.test/", "计划");
   expect(copied()).toEqual([]);
-  acted.isActive = true;
-  await call("DocWindowAddon.copyLink", server, "https://drive.test/s?k=1", "计划");
+  act();
+  for (const link of ["https://drive.test/s?k=1", "https://bad.test/"])
+    await call("DocWindowAddon.copyLink", server, link, "计划");
   expect(copied()).toEqual(["https://drive.test/s?k=1"]);
 });
 
@@ -112,7 +113,7 @@ test("the mask goes when a page is ready, or has nothing to say; one that can't 
 });
 
 test("chats about the document stand beside it, and it is sent to no others", async () => {
-  const { acted, bridge, call, events, root } = await openDocument();
+  const { act, bridge, call, events, root } = await openDocument();
   events.emit("navigated", `${url}&createFromConvId=6&createFromConvName=x`); // its script may do so
   await call("hideLoading");
   const chat = { conversationId: "5", conversationName: "核心组", unreadCount: 12 };
@@ -123,9 +124,11 @@ test("chats about the document stand beside it, and it is sent to no others", as
   await flushPromises();
   expect(root.textContent).toContain("核心组···");
 
-  acted.isActive = true;
   const settings = { authorVid: "7", fileName: "计划", mainKey: "" };
-  for (const conversationId of ["6", "5"]) await call("HostChatBridge.forwardToConversion", server, { conversationId }, settings);
+  for (const conversationId of ["6", "5"]) {
+    act();
+    await call("HostChatBridge.forwardToConversion", server, { conversationId }, settings);
+  }
   const sent = bridge.sent.filter(([, name]) => name === "halyx/forward2SpecialHalyxConv").map(([, , fields]) => fields);
   expect(sent).toEqual([
     expect.objectContaining({ conversationId: "5", documents: [expect.objectContaining({ docId: "w2_1", creatorVid: "7" })] }),

@@ -23,7 +23,7 @@ const mostLines = 5_000;
 
 type State = "loading" | "shown" | "offline" | "failed";
 /** What the document gets beside the view's own affairs. */
-type Help = Omit<DocumentHost, "getGlobal" | "invoke" | "shown" | "current" | "hasActed" | "hideLoading" | "log" | "setTitle">;
+type Help = Omit<DocumentHost, "getGlobal" | "invoke" | "shown" | "current" | "takeAct" | "hideLoading" | "log" | "setTitle">;
 
 /** The document in the frame of that name: from the page's wish to the calls that it answers. */
 export function useDocument(frameName: string) {
@@ -97,10 +97,10 @@ export function useDocument(frameName: string) {
   }
 
   /** Nobody else's page stands in a document's window. */
-  function leaveFor(url: string): void {
-    if (!navigator.userActivation.isActive) return bringBack();
+  async function leaveFor(url: string): Promise<void> {
+    if (!(await view.takeAct())) return bringBack();
     openElsewhere(url);
-    void open();
+    await open();
   }
 
   on("navigated", (url) => {
@@ -113,14 +113,14 @@ export function useDocument(frameName: string) {
       patience = setTimeout(hideLoading, longestLoadingMs);
       return;
     }
-    leaveFor(url);
+    void leaveFor(url);
   });
   // One that only says why it shows nothing never says that it is ready.
   on("finishLoad", () => hasAsked || hideLoading());
   on("newWindow", openElsewhere);
   on("crashed", bringBack);
   on("failLoad", (_reason, url) => {
-    if (!isAtService(url)) return leaveFor(url);
+    if (!isAtService(url)) return void leaveFor(url);
     clearTimeout(patience);
     state.value = "offline";
   });
@@ -137,7 +137,7 @@ export function useDocument(frameName: string) {
 
   /** From now on the document's calls are answered. */
   const answerWith = (help: Help): void =>
-    on("hostMessage", (text, origin, hasActed) => {
+    on("hostMessage", (text, origin) => {
       const document = shown.value;
       if (!document || origin !== new URL(document.url).origin || !isAtService(address.value)) return;
       const call = readCall(text);
@@ -147,7 +147,7 @@ export function useDocument(frameName: string) {
       const setTitle = (text: string): void => void (title.value = text);
       const host = {
         ...help,
-        hasActed,
+        takeAct: () => view.takeAct(),
         log,
         getGlobal,
         invoke,

@@ -28,6 +28,7 @@ async function openDocument(
 ) {
   const events = new Events<WebViewEvents>();
   const loads: string[] = [];
+  const acts: true[] = [];
   const view = {
     on: (name: keyof WebViewEvents, listener: never) => events.on(name, listener),
     load(url: string) {
@@ -36,9 +37,10 @@ async function openDocument(
     },
     run: async () => texts[Math.min(loads.length, texts.length) - 1],
     send: vi.fn(async () => {}),
+    takeAct: async () => acts.pop() ?? false,
   } as unknown as WebView;
   const [told, isOpen, asked] = [vi.fn(), shallowRef(true), [] as string[]];
-  const { root } = await openTestPage(
+  const { root, bridge } = await openTestPage(
     () =>
       isOpen.value &&
       h(PreviewDocument, {
@@ -66,7 +68,9 @@ async function openDocument(
     isShown,
     asked,
     told,
-    say: (message: object) => events.emit("hostMessage", JSON.stringify(message), "null", false),
+    say: (message: object) => events.emit("hostMessage", JSON.stringify(message), "null"),
+    act: () => acts.push(true),
+    opened: () => bridge.sent.filter(([name]) => name.includes("openSchemeUrl")).map(([, address]) => address),
     isOpen,
   };
 }
@@ -131,6 +135,18 @@ test("a page that a password has opened is forgotten as well when it is left bef
   isOpen.value = false;
   await flushPromises();
   expect(asked.at(-1)).toBe("forgetPage");
+});
+
+test("a link opens after a click, once each", async () => {
+  const { say, act, opened } = await openDocument(["text"], () => page);
+  const [first, second, third] = ["https://a.test/1", "https://a.test/2", "https://a.test/3"];
+  say({ func: "isHref", data: { target: first } });
+  await flushPromises();
+  act();
+  for (const target of [second, third]) say({ func: "isHref", data: { target } });
+  await vi.waitFor(() => expect(opened()).toEqual([second]));
+  await flushPromises();
+  expect(opened()).toHaveLength(1);
 });
 
 test("a page that says it has nothing gives way to the card, and a file that is gone is said to be", async () => {

@@ -145,7 +145,11 @@ export function useDocumentPage(frameName: string, { content, onGone, onLink, gr
         send(greeting);
       }
     },
-    isHref: ({ target }) => typeof target === "string" && onLink(target),
+    isHref({ target }) {
+      if (typeof target !== "string") return;
+      const opening = view.takeAct().then((hasActed) => hasActed && onLink(target));
+      opening.catch((error: unknown) => logger.warn("a link does not open:", error));
+    },
     baseInfo: ({ engine }) => logger.info("engine:", engine),
   };
   on("hostMessage", (text) => {
