@@ -101,6 +101,8 @@ export interface Control extends BoardControl {
   moveFile(by: string, fileId: string, spaceId: string, folderId?: string): Promise<string>;
   removeFile(by: string, fileId: string): Promise<void>;
   shareFile(by: string, fileId: string, vid: string, right: number): Promise<void>;
+  /** Of those who see what is above the entry only these still see it, each with that right; with `null` all do again. Managers always do. */
+  limitFile(by: string, fileId: string, rights: Readonly<Record<string, number>> | null): Promise<void>;
   /** What an online document holds: the rows of a sheet are lines, its cells stand between tabs. */
   documentText(docId: string): Promise<string>;
   /** A colleague's change to it: what others have not saved yet stays. */
@@ -186,6 +188,7 @@ export const controlNames: Readonly<Record<keyof Control, true>> = {
   moveFile: true,
   removeFile: true,
   shareFile: true,
+  limitFile: true,
   documentText: true,
   editDocument: true,
   formAnswers: true,

@@ -118,6 +118,7 @@ export function makeControl(world: World, halyx: Halyx, qrCodes: QrCodeServer, u
       (files.move(memberOf(by), [fileId], { spaceId, folderId })[0] as Entry).id,
     removeFile: async (by, fileId) => files.remove(memberOf(by), [fileId]),
     shareFile: async (by, fileId, vid, right) => access.share(memberOf(by), fileId, BigInt(vid), right),
+    limitFile: async (by, fileId, rights) => access.limit(memberOf(by), fileId, rights),
     documentText: async (docId) => company.texts.read(docId).text,
     editDocument: async (by, docId, text) => editDocument(world, memberOf(by), docId, () => company.texts.write(docId, text)),
     formAnswers: async (formId) => [...company.texts.answersTo(formId)],

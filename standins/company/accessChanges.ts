@@ -82,6 +82,14 @@ export class AccessChanges {
     this.save(by, entry, { ...access, extra: [...others, { to: "member", id: to, right }] });
   }
 
+  /** Leaves it to these members of those who see what is above it, or to all of them. */
+  limit(by: Member, id: string, rights: Readonly<Record<string, number>> | null): void {
+    const entry = this.company.entryFor(by, id);
+    const { limits: _earlier, ...access } = accessOf(entry);
+    const limits = Object.entries(rights ?? {}).map(([vid, right]): Grant => ({ to: "member", id: BigInt(vid), right }));
+    this.save(by, entry, { ...access, ...(rights && { limits }) });
+  }
+
   /** A member asks for access; answers the id that it is decided by. */
   apply(by: Member, id: string): string {
     const entry = this.company.entry(id);

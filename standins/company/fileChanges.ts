@@ -8,7 +8,7 @@ import { documentIdOf, entryId, factsOf, linkKindOf, storeIdOf } from "./entryFa
 import { freeName, longestName, splitName } from "./names";
 import { tell } from "./news";
 import { Refusal } from "./refusal";
-import { nowS, Space, treeOf, type Deletion, type Entry, type Place, type Version } from "./space";
+import { nowS, Space, treeOf, type Access, type Deletion, type Entry, type Place, type Version } from "./space";
 
 export type Target = { readonly spaceId: string; readonly folderId: string };
 
@@ -54,10 +54,11 @@ export class FileChanges {
     return this.addFile(by, this.company.placeFor(by, spaceId, folderId, codes.kOperation_SpaceUploadObj), name, version);
   }
 
-  /** Made from another version than the present one, it becomes a file beside that. */
+  /** Made from another version than the present one, it becomes a file beside that, for the same people. */
   update(by: Member, id: string, name: string, version: Version, madeFrom: string): { file: Entry; conflict?: Entry } {
     const entry = this.company.entryFor(by, id, codes.kOperation_SpaceUploadObj);
-    if (entry.facts.storeId !== madeFrom) return { file: this.addFile(by, entry.place, name, version), conflict: entry };
+    if (entry.facts.storeId !== madeFrom)
+      return { file: this.addFile(by, entry.place, name, version, entry.access), conflict: entry };
     entry.earlier.push(entry.version);
     Object.assign(entry.facts, { storeId: version.storeId, sizeBytes: version.sizeBytes });
     this.change(OpType.kOpUpdate, by, entry);
@@ -211,9 +212,10 @@ export class FileChanges {
     return added;
   }
 
-  private addFile(by: Member, place: Place, name: string, { storeId, sizeBytes }: Version): Entry {
+  private addFile(by: Member, place: Place, name: string, { storeId, sizeBytes }: Version, access?: Access): Entry {
     const facts = factsOf(freeNameIn(place, name), EntryType.kEntryFile, by.vid, nowS());
     const entry = this.add(place, { ...facts, storeId, sizeBytes });
+    entry.access = access;
     this.note(OpType.kOpUpload, by, entry);
     return entry;
   }

@@ -3,6 +3,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import { Logger } from "@/common/logsink";
 import { askTogether } from "@/node/lib/askTogether";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import { isLive } from "@/node/model/db_model/user_domain_model/fileRules";
 import type { FileItemController } from "@/node/model/db_model/user_domain_model/FileItemController";
 import type { Member } from "@/node/model/db_model/user_domain_model/Member";
 import { CopyBases, isSame, isStillCopy } from "@/node/service/copies/CopyBases";
@@ -13,6 +14,7 @@ import type { SignIn } from "@/node/service/login/SignIn";
 import { pathBelow, type FileUtils, type TempCopy } from "@/node/service/disk/FileUtils";
 import { servedAmong, versionColumns } from "@/node/service/disk/PrivateTrash";
 import { Placements } from "@/node/service/copies/Placements";
+import { PrivateFolder } from "@/node/service/copies/PrivateFolder";
 import { SentFiles } from "@/node/service/copies/SentFiles";
 import { identityOf, look, stateOf, Stats, type FileState } from "@/node/service/disk/Stats";
 import type { Turn } from "@/node/service/disk/Turn";
@@ -45,6 +47,7 @@ export class LocalCopies {
   private readonly early: EarlyCopies;
   private readonly placements: Placements;
   readonly sent: SentFiles;
+  readonly privateFolder: PrivateFolder;
 
   constructor(
     private readonly disk: FileUtils,
@@ -56,7 +59,8 @@ export class LocalCopies {
     this.bases = new CopyBases(disk);
     this.sent = new SentFiles(files, tree);
     this.early = new EarlyCopies(disk);
-    this.placements = new Placements(disk, files, tree, this.bases, member);
+    this.privateFolder = new PrivateFolder(disk, files);
+    this.placements = new Placements(disk, files, tree, this.bases, this.privateFolder, member);
   }
 
   /**
@@ -266,9 +270,11 @@ export class LocalCopies {
     if (path === "") return true;
     if (!(await this.disk.findCopy(path, false))) return undefined;
     this.disk.whiteList.addFileToWhiteList(path);
+    // Where it would come back to if a program went on saving into it.
+    const origin = !isLive.holds(row) && (await this.privateFolder.isMeantFor(row)) ? this.privateFolder.placeOf(path) : path;
     return this.bases.whileTaken(turn, path, [row], served, async (file, state) => {
       if (state) {
-        trashed.set(await this.disk.trash.withdraw(file, state, path), state);
+        trashed.set(await this.disk.trash.withdraw(file, state, origin), state);
         return true;
       }
       await this.disk.giveFreely(file, path);
@@ -327,15 +333,26 @@ export class LocalCopies {
   async bringBackWritten(): Promise<ReadonlyArray<{ readonly path: string; readonly replacedBy: string }>> {
     const found: Array<{ path: string; replacedBy: string }> = [];
     for (const { path: file, origin } of await this.disk.trash.findWritten())
-      await this.disk.inTurn(async () => {
+      await this.disk.inTurn(async (turn) => {
         const isReplaced = (await look(origin)) !== undefined;
+        const folder = await this.findFolder(dirname(origin));
         const name = isReplaced ? conflictName(basename(origin), this.member.nickname, new Date()) : basename(origin);
-        const path = await this.disk.giveFreely(file, join(await this.findFolder(dirname(origin)), name));
+        const path = (await this.isPrivate(origin, folder, isReplaced))
+          ? await this.privateFolder.give(file, origin, turn)
+          : await this.disk.giveFreely(file, join(folder, name));
         this.disk.taken.given.note(path, await Stats.state(path));
         this.log.info(`${file} was written to, and is back as ${path}`);
         found.push({ path, replacedBy: isReplaced ? origin : "" });
       });
     return found;
+  }
+
+  /** Whether what was at that place may not be a new file in the folder. In its own place it is none, as long as that is empty. */
+  private async isPrivate(origin: string, folder: string, isReplaced: boolean): Promise<boolean> {
+    if (this.privateFolder.holds(origin)) return true;
+    const row = (await this.files.getFileByLocalPath(origin)) ?? (await this.files.getClosedAt([origin]))[0];
+    if (!row || (isLive.holds(row) && !isReplaced && folder === dirname(origin))) return false;
+    return this.privateFolder.isMeantFor(row, folder);
   }
 
   /** Whether the file lies in the folder of the row's space, and is not the copy of another row. */

@@ -11,6 +11,7 @@ import type { Member } from "@/node/model/db_model/user_domain_model/Member";
 import { conflictName } from "@/node/service/disk/conflictName";
 import type { Base, CopyBases } from "@/node/service/copies/CopyBases";
 import type { DriveTree } from "@/node/service/copies/DriveTree";
+import type { PrivateFolder } from "@/node/service/copies/PrivateFolder";
 import type { FileUtils } from "@/node/service/disk/FileUtils";
 import { identityOf, look, type FileState } from "@/node/service/disk/Stats";
 import type { Turn } from "@/node/service/disk/Turn";
@@ -65,6 +66,7 @@ export class Placements {
     private readonly files: FileItemController,
     private readonly tree: DriveTree,
     private readonly bases: CopyBases,
+    private readonly privateFolder: PrivateFolder,
     private readonly member: Pick<Member, "nickname">,
   ) {}
 
@@ -197,13 +199,14 @@ export class Placements {
     // First the row: should the new version not get there, nobody takes the old one for removed by the member.
     if (known.hasWholeCopy())
       await this.files.updateColumns({ local_id: known.local_id, versionState: VersionState.Synced_OutOfDate }, ["versionState"]);
+    const isPrivate = await this.privateFolder.isMeantFor(known);
     return this.bases.whileTaken(turn, path, [known, base], served, async (file, state) => {
       if (state) {
-        await this.disk.trash.withdraw(file, state, path);
+        await this.disk.trash.withdraw(file, state, isPrivate ? this.privateFolder.placeOf(path) : path);
         return "";
       }
       const wanted = join(dirname(path), conflictName(basename(path), this.member.nickname, new Date()));
-      const conflictPath = await this.disk.giveFreely(file, wanted);
+      const conflictPath = isPrivate ? await this.privateFolder.give(file, path, turn) : await this.disk.giveFreely(file, wanted);
       this.log.info(`${path} was changed here and on the server, the member's version is ${conflictPath}`);
       return conflictPath;
     });

@@ -29,6 +29,7 @@ export function createLocalFiles(
     tree,
     copies,
     sentFiles: copies.sent,
+    privateFolder: copies.privateFolder,
     watchEvents,
     moveCompat: new MoveCompat(disk, files),
     paths: new PathBuilder({ files, disk, tree, copies, watchEvents, broadcast }),

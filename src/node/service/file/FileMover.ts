@@ -75,7 +75,7 @@ export class FileMover {
         const { files: records } = replaced
           ? await server.move(target, true)
           : await server.manage({ ...target, func: Func.kFileMove });
-        await this.noteReplaced(replaced);
+        if (replaced) await this.noteDeleted(replaced.rows); // their names are free from then on
         news.left(fileIds);
         return this.noteMoved(fileIds, folderId, records);
       });
@@ -96,10 +96,11 @@ export class FileMover {
     });
   }
 
-  /** Their names are free from then on. */
-  private async noteReplaced(replaced: Replaced | undefined): Promise<void> {
-    const gone = replaced?.rows.map((row) => Object.assign(row, { file_status: Vldiskfilecomm_ObjectStatus.kObjectDeleted }));
-    if (gone) await this.tables.files.updateColumns(gone, ["file_status"]);
+  /** By the member: without a name they would count as closed to them. */
+  async noteDeleted(rows: readonly FileItem[]): Promise<void> {
+    const deletion = { file_status: Vldiskfilecomm_ObjectStatus.kObjectDeleted, recycle_del_vid: this.parts.signIn.vid };
+    const deleted = rows.map((row) => Object.assign(row, deletion));
+    await this.tables.files.updateColumns(deleted, ["file_status", "recycle_del_vid"]);
   }
 
   /** Together: the folder may get another name or place at the same time. */
@@ -265,10 +266,8 @@ export class FileMover {
 
   /** Their copies are those of deleted files: the rows stay until that has been seen to. */
   private async retire(rows: readonly FileItem[]): Promise<void> {
-    const { files } = this.tables;
-    const retired = rows.map((row) => Object.assign(row, { file_status: Vldiskfilecomm_ObjectStatus.kObjectDeleted }));
-    await files.updateColumns(retired, ["file_status"]);
-    await files.forgetDeleted(retired);
+    await this.noteDeleted(rows);
+    await this.tables.files.forgetDeleted(rows);
   }
 
   /** Meanwhile nobody takes the copies for removed ones, or makes their folders anew. */

@@ -4,7 +4,7 @@ import type { LeftOut } from "@/common/contract/fileOperationManager";
 import { Logger } from "@/common/logsink";
 import { OSUtils } from "@/common/OSUtils";
 import { inChunks } from "@/common/utils/inChunks";
-import { Vldiskfilecomm_ObjectStatus, Vorlix_FileCreateFunc, Vorlix_NewFileMgrFunc as Func } from "@/common/wire/files";
+import { Vorlix_FileCreateFunc, Vorlix_NewFileMgrFunc as Func } from "@/common/wire/files";
 import { DriveResult } from "@/common/wire/results";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { isLive } from "@/node/model/db_model/user_domain_model/fileRules";
@@ -328,9 +328,9 @@ export class FileOperator implements ServiceOf<"FileOperator"> {
         this.log.error(`the copy of ${row.name} is left for later`, error);
         return false;
       });
-      if (!isRemoved) left.push(Object.assign(row, { file_status: Vldiskfilecomm_ObjectStatus.kObjectDeleted }));
+      if (!isRemoved) left.push(row);
     }
-    await files.updateColumns(left, ["file_status"]);
+    await this.mover.noteDeleted(left);
     await files.deleteFileItem(rows.filter((row) => !left.includes(row)));
     this.needs.news.gone(rows);
     // The member may have moved them in the drive folder just before.

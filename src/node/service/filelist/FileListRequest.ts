@@ -27,20 +27,14 @@ const requestsAtOnce = 8;
 
 const isGone = (error: unknown): boolean => (error as HttpError).ret === DriveResult.noSuchFile;
 
-/** As the server would have told it. */
-const deletedRecord = ({
-  file_id,
-  space_id,
-  father_id,
-  name,
-  file_type,
-  store_id,
-  size,
-  md5,
-  seq_id,
-}: FileItem): Vorlix_FileInfo => {
+/** As the server would have told it. What is closed to the member is gone for them in the same way: only who has deleted it tells them apart. */
+const deletedRecord = (
+  { file_id, space_id, father_id, name, file_type, store_id, size, md5, seq_id }: FileItem,
+  recycle_del_vid: string,
+): Vorlix_FileInfo => {
   const file_status = Vldiskfilecomm_ObjectStatus.kObjectDeleted;
-  return new Vorlix_FileInfo({ file_id, space_id, father_id, name, file_type, store_id, size, md5, seq_id, file_status });
+  const file = { file_id, space_id, father_id, name, file_type, store_id, size, md5, seq_id };
+  return new Vorlix_FileInfo({ ...file, file_status, recycle_del_vid });
 };
 
 /**
@@ -114,7 +108,8 @@ export class FileListRequest {
     if (refetch && firstSeq > 0) seq = await readAll();
     const isFull = firstSeq === 0 || refetch;
     if (isFull) await this.tables.files.rollUpSpace(spaceId);
-    if (unnamed.size > 0) await this.askFor(await this.tables.files.getFileItemByRemoteFileIds([...unnamed]), spaceId, true);
+    if (unnamed.size > 0)
+      await this.askFor(await this.tables.files.getFileItemByRemoteFileIds([...unnamed]), spaceId, { mayBeRefused: true });
     await this.settleDeleted(deletedFolders, spaceId);
     const room = await this.noteListed(spaceId, { fetchSeq: seq });
     const costedTime = timer.dumpToLog();
@@ -324,20 +319,31 @@ export class FileListRequest {
    */
   private async settleDeleted(folders: readonly FileItem[], spaceId: string): Promise<void> {
     const left = new Map<string, FileItem>();
+    const deleters = new Map<string, string>();
     for (const folder of folders)
-      for (const row of await this.tables.files.getAllChildrenUnderCertainFolder(folder)) left.set(row.file_id, row);
+      for (const row of await this.tables.files.getAllChildrenUnderCertainFolder(folder)) {
+        left.set(row.file_id, row);
+        deleters.set(row.file_id, folder.recycle_del_vid);
+      }
     left.delete(""); // uploads find out by themselves
-    await this.askFor([...left.values()], spaceId);
+    await this.askFor([...left.values()], spaceId, { deleters });
     await this.tables.files.forgetDeleted(folders);
   }
 
-  /** Each by itself. With `mayBeRefused` those stay as they are of which the server says nothing. */
-  private async askFor(rows: readonly FileItem[], spaceId: string, mayBeRefused = false): Promise<void> {
+  /**
+   * Each by itself. With `mayBeRefused` those stay as they are of which the server says nothing. `deleters` tells who has deleted what is
+   * gone, as far as that is known.
+   */
+  private async askFor(
+    rows: readonly FileItem[],
+    spaceId: string,
+    { mayBeRefused = false, deleters = new Map<string, string>() },
+  ): Promise<void> {
     const ask = async (row: FileItem): Promise<Vorlix_FileInfo | undefined> => {
       try {
         return await this.fetchFileInfo(row.file_id);
       } catch (error) {
-        if (isGone(error)) return deletedRecord(row);
+        if (isGone(error)) return deletedRecord(row, deleters.get(row.file_id) ?? "");
         if (mayBeRefused && isRefusal(error)) return undefined;
         throw error;
       }

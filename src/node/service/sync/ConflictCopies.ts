@@ -10,6 +10,7 @@ import { CopyBases } from "@/node/service/copies/CopyBases";
 import type { LocalFiles } from "@/node/service/copies/createLocalFiles";
 import type { DriveTree } from "@/node/service/copies/DriveTree";
 import { look } from "@/node/service/disk/Stats";
+import type { Turn } from "@/node/service/disk/Turn";
 import type { FileAuthManager } from "@/node/service/fileauth/FileAuthManager";
 import type { SignIn } from "@/node/service/login/SignIn";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
@@ -18,9 +19,10 @@ import { isGoingUp } from "@/node/service/transfer/TransferState";
 type ConflictParts = {
   readonly signIn: Pick<SignIn, "tables" | "nickname">;
   readonly disk: LocalFiles["disk"];
+  readonly privateFolder: LocalFiles["privateFolder"];
   readonly tree: Pick<DriveTree, "isReserved">;
   readonly missions: Pick<MissionManager, "download" | "emitMessage" | "forget" | "on" | "stateOf">;
-  readonly boxes: Pick<DriveBoxes, "showKeptAside">;
+  readonly boxes: Pick<DriveBoxes, "showKeptAside" | "showKeptPrivate">;
   readonly rights: Pick<FileAuthManager, "isUploadableFolder">;
 };
 
@@ -51,6 +53,7 @@ export class ConflictCopies {
 
   /** No list shows a version that can't go up: whoever may only read hears where it lies. */
   async tell(row: FileItem, conflictPath: string): Promise<void> {
+    if (this.parts.privateFolder.holds(conflictPath)) return this.parts.boxes.showKeptPrivate(conflictPath);
     if (!(await this.goesUp(row))) {
       this.lastConflictFilepaths.push(conflictPath); // one box is enough
       return this.parts.boxes.showKeptAside(conflictPath);
@@ -86,26 +89,45 @@ export class ConflictCopies {
    * what `row` says, or is unchanged by now: then somebody else has seen to it, or it has to be judged anew.
    */
   async putAside(row: FileItem, source: string): Promise<string | undefined> {
+    if (await this.parts.privateFolder.isMeantFor(row)) return this.putAsidePrivately(row);
+    return this.replace(row, async (path) => {
+      const { disk } = this.parts;
+      const wanted = await this.conflictFilepath(path, source);
+      const outcome = await disk.rename(path, wanted);
+      disk.whiteList.deleteWhiteList(path, wanted);
+      return outcome === "done" ? wanted : "";
+    });
+  }
+
+  /** The same where the version must not go up, or others would read it who may not. */
+  putAsidePrivately(row: FileItem): Promise<string | undefined> {
+    return this.replace(row, (path, turn) => this.parts.privateFolder.take(path, turn));
+  }
+
+  private async replace(row: FileItem, move: (path: string, turn: Turn) => Promise<string>): Promise<string | undefined> {
     const { disk, tree, signIn, missions } = this.parts;
     const { files } = signIn.tables;
     const path = disk.copyPath(row);
-    const conflictPath = await disk.inTurn(async () => {
+    const conflictPath = await disk.inTurn(async (turn) => {
       const known = await files.getFileItemById(row.local_id!);
       if (known?.diskPath !== row.diskPath || !(await look(path)) || (await this.bases.hasContent(path, known))) return undefined;
       if (tree.isReserved(path) || isGoingUp(missions.stateOf(known))) return undefined; // the server finds the conflict, and makes a file of it
-      const wanted = await this.conflictFilepath(path, source);
       // First the row: should the program end now, the file is a new one, and never a renamed one.
       row.forgetCopy();
       row.versionState = VersionState.Synced_OutOfDate;
       await files.fastUpdateStatIno(row);
       await files.updateVersionState(row);
-      const outcome = await disk.rename(path, wanted);
-      disk.whiteList.deleteWhiteList(path, wanted);
-      return outcome === "done" ? wanted : "";
+      return move(path, turn);
     });
     if (conflictPath === "") this.log.warn("the member's version could not be put aside:", path);
     if (conflictPath) await this.resetFileItemAndDownloadItAgain(row);
     return conflictPath;
+  }
+
+  /** What lies there would go up as a new file, and must not. The member hears where it is from now on. */
+  async keepPrivate(path: string): Promise<void> {
+    const { boxes, disk, privateFolder } = this.parts;
+    boxes.showKeptPrivate(await disk.inTurn((turn) => privateFolder.take(path, turn)));
   }
 
   async resetFileItemAndDownloadItAgain(row: FileItem): Promise<void> {

@@ -4,7 +4,7 @@ import { Logger } from "@/common/logsink";
 import { lumiq } from "@/common/lumiq";
 import { inChunks } from "@/common/utils/inChunks";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
-import { wasSent } from "@/node/model/db_model/user_domain_model/fileRules";
+import { isClosed, wasSent } from "@/node/model/db_model/user_domain_model/fileRules";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import type { ConflictCopies } from "@/node/service/sync/ConflictCopies";
 import type { DriveComparison } from "@/node/service/sync/DriveComparison";
@@ -38,9 +38,9 @@ function byDepth(rows: readonly FileItem[]): ReadonlyArray<readonly FileItem[]> 
 type DownStreamParts = {
   readonly signIn: Pick<SignIn, "tables" | "corpId" | "signal">;
   readonly local: LocalFiles;
-  readonly conflicts: Pick<ConflictCopies, "putAside" | "tell">;
+  readonly conflicts: Pick<ConflictCopies, "keepPrivate" | "putAside" | "tell">;
   readonly restarter: Pick<UploadRestarter, "restartUploadMission">;
-  readonly missions: Pick<MissionManager, "upload" | "download" | "del" | "stateOf">;
+  readonly missions: Pick<MissionManager, "upload" | "download" | "del" | "forget" | "stateOf">;
   readonly comparison: Pick<DriveComparison, "findUnknown">;
   readonly fileEvents: Pick<FileEvents, "emit">;
   readonly reports: Pick<ReportManager, "oss">;
@@ -195,6 +195,13 @@ export class DownStreamSynchronizer {
     for (const row of rows) row.forgetCopy();
     await this.files.fastUpdateStatIno(rows);
     await this.files.forgetDeleted(rows);
+    // Their rows stay, and may be shown again.
+    const closed = rows.filter(isClosed.holds);
+    await this.parts.missions.del(
+      closed.filter((row) => this.parts.missions.stateOf(row).step !== "none").map(({ local_id = 0 }) => local_id),
+    );
+    for (const row of closed) row.resetUnSync();
+    await this.parts.missions.forget(closed);
   }
 
   /** What fails is left for the next turn. */
@@ -214,7 +221,10 @@ export class DownStreamSynchronizer {
   private async removeCopy(row: FileItem, path: string): Promise<boolean | undefined> {
     try {
       if (isAtWork(this.parts.missions.stateOf(row))) await this.endTransfers(row);
-      return await (row.isDirectory() ? this.removeFolder(row, path) : this.parts.local.copies.withdraw(row));
+      const isGone = await (row.isDirectory() ? this.removeFolder(row, path) : this.parts.local.copies.withdraw(row));
+      if (isGone !== false || !(await this.parts.local.privateFolder.isMeantFor(row))) return isGone;
+      await this.parts.conflicts.keepPrivate(path);
+      return true;
     } catch (error) {
       this.log.error("the copy of a deleted entry is left for later", path, error);
       this.postpone(row.space_id);

@@ -28,6 +28,12 @@ const boxes = {
     message: "当前权限无法修改该文件",
     detail: "你修改的版本仅保存在本机：{x}",
   },
+  keptPrivate: {
+    type: "warning",
+    buttons: ["确认", "查看文件位置"],
+    message: "部分文件仅保存在本机",
+    detail: "为避免无权限的成员看到，以下内容未上传：{x}",
+  },
   nameless: {
     type: "warning",
     buttons: ["确认"],
@@ -61,6 +67,7 @@ const boxes = {
 } satisfies Record<string, MessageBox>;
 
 type DriveBox = keyof typeof boxes;
+type Kept = { readonly path: string; readonly shown: string };
 
 /** Tells the member why a change in the drive folder was not taken over. Nobody waits for the answer, and of a kind one is open at a time. */
 export class DriveBoxes {
@@ -119,15 +126,27 @@ export class DriveBoxes {
    * A member has changed a file that they may only read. Those that come while a box is open share the next one; also at a start, or their
    * work would be lost from sight.
    */
-  showKeptAside(path: string): void {
-    this.askKeptAside(path).catch((error: unknown) => this.log.warn("a member's version is not shown", path, error));
+  showKeptAside(path: string, shown = inItsFolder(path)): void {
+    void this.askKeptAside({ path, shown });
   }
 
-  private readonly askKeptAside = together<string>(async (paths) => {
-    const others = paths.length > mostNamed ? ["…"] : [];
-    const answer = await this.ask("keptAside", [...paths.slice(0, mostNamed).map(inItsFolder), ...others].join("\n"));
-    if (answer === 1) await this.invokeShell("mainService.showInFolder", [paths[0]!]);
-  });
+  /** The same of what must not go up: not all who would see it in the space may read it. */
+  showKeptPrivate(path: string): void {
+    void this.askKeptPrivate({ path, shown: path });
+  }
+
+  private readonly askKeptAside = together<Kept>((files) => this.askWhere("keptAside", files));
+  private readonly askKeptPrivate = together<Kept>((files) => this.askWhere("keptPrivate", files));
+
+  /** Never fails. */
+  private async askWhere(name: DriveBox, files: readonly Kept[]): Promise<void> {
+    const others = files.length > mostNamed ? ["…"] : [];
+    const answer = await this.ask(name, [...files.slice(0, mostNamed).map(({ shown }) => shown), ...others].join("\n"));
+    if (answer !== 1) return;
+    await this.invokeShell("mainService.showInFolder", [files[0]!.path]).catch((error: unknown) =>
+      this.log.warn("a member's version is not shown", files[0]!.path, error),
+    );
+  }
 
   /** The windows say it as they do when a transfer finds no room. */
   showForFullDisk(): void {

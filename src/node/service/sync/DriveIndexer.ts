@@ -96,6 +96,7 @@ export class DriveIndexer {
     const adopted: FileItem[] = [];
     const edits: Edit[] = [];
     const moved = await this.findMoved(wanted, folder.spaceId);
+    const closed = (await this.files.getClosedAt(wanted)).map((row) => this.parts.local.disk.localPath(row));
     this.parts.fileEvents.emit("PLACES_DOUBTED", moved);
     for (const path of wanted) {
       if (moved.includes(path)) continue;
@@ -103,6 +104,7 @@ export class DriveIndexer {
       const row = found?.isDirectory() ? undefined : await this.findVacant(path);
       if (!found) continue;
       if (row && (await this.parts.local.copies.adopt(row))) adopted.push(row);
+      else if (closed.includes(path) || (row && (await this.isOwnVersion(row)))) await this.parts.conflicts.keepPrivate(path);
       else if (found.isDirectory()) folders.push(path);
       else if (row && row.baseStoreId !== "" && row.baseStoreId === row.store_id) edits.push({ row, path });
       else uploads.push(path);
@@ -114,6 +116,12 @@ export class DriveIndexer {
     await this.createFolders(folders, folder);
     await this.uploadVersions(edits);
     await this.uploadFiles(uploads, folder.spaceId, folder.id);
+  }
+
+  /** Whether it has to be taken for one of an earlier version of the file, which not everybody may have. */
+  private async isOwnVersion(row: FileItem): Promise<boolean> {
+    const isEarlier = row.baseStoreId !== "" && row.baseStoreId !== row.store_id;
+    return isEarlier && this.parts.local.privateFolder.isMeantFor(row);
   }
 
   /**
@@ -327,7 +335,7 @@ export class DriveIndexer {
   private async keepAside(row: FileItem, source: string): Promise<void> {
     const path = await this.parts.conflicts.putAside(row, source);
     if (!path) return;
-    this.parts.boxes.showKeptAside(path);
+    this.parts.boxes.showKeptAside(path, this.parts.local.privateFolder.holds(path) ? path : undefined);
     await ExtendedAttributeHelper.setReadOnlyFile(path);
   }
 

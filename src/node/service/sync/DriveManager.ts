@@ -121,12 +121,13 @@ export class DriveManager {
 
   /** What programs save into files that they hold open, though these had to make way or got other names. */
   async compareHeld(): Promise<void> {
-    const { conflicts, local, signIn } = this.parts;
+    const { boxes, conflicts, local, signIn } = this.parts;
     try {
       if (!this.lock || !(await local.disk.root.isThere())) return;
       for (const { path, replacedBy } of await local.copies.bringBackWritten()) {
         const row = replacedBy === "" ? null : await signIn.tables.files.getFileByLocalPath(replacedBy);
-        if (row) await conflicts.tell(row, path);
+        if (local.privateFolder.holds(path)) boxes.showKeptPrivate(path);
+        else if (row) await conflicts.tell(row, path);
       }
       this.watcher.compareSaved(await local.disk.taken.findWritten());
     } catch (error) {

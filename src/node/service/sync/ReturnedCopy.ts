@@ -23,9 +23,9 @@ const mostRounds = 100;
 
 type ReturnedCopyParts = {
   readonly files: SignIn["tables"]["files"];
-  readonly local: Pick<LocalFiles, "disk" | "copies">;
+  readonly local: Pick<LocalFiles, "disk" | "copies" | "privateFolder">;
   readonly comparison: Pick<DriveComparison, "run">;
-  readonly conflicts: Pick<ConflictCopies, "putAside">;
+  readonly conflicts: Pick<ConflictCopies, "putAside" | "tell">;
   readonly parser: PathParser;
   readonly times: Pick<WaitingTimes, "restoreQuietMs">;
 };
@@ -116,7 +116,8 @@ export class ReturnedCopy {
     if (!row) return;
     if (await this.parts.local.copies.hasLocalChange(row)) {
       // Made from an older version, perhaps: both stay, side by side.
-      if ((await this.isOwn(path)) && (await this.parts.conflicts.putAside(row, "older-copy"))) return;
+      const own = (await this.isOwn(path)) && (await this.parts.conflicts.putAside(row, "older-copy"));
+      if (own) return this.parts.local.privateFolder.holds(own) ? this.parts.conflicts.tell(row, own) : undefined;
       await this.putAside(path);
       await this.fetchAgain(row);
     } else if (row.versionState === VersionState.Synced_LocalChanged) {

@@ -66,7 +66,10 @@ test("a refused file stays known until its copy here is dealt with", async () =>
   for (const id of ["moved", "moved", "closed"]) await repair.handleDirIsOutOfDate(id);
   expect(await tables.files.getEverExistFileItemByRemoteFileId("gone")).toMatchObject({ file_status: 2 });
   expect(await tables.files.getFileItemByRemoteFileId("closed")).toMatchObject({ syncFlag: SyncFlag.NotSync });
-  expect(listed).toEqual([["s", "f"]]);
+  expect(listed).toEqual([
+    ["s", "f"], // it may only be closed to the member
+    ["s", "f"],
+  ]);
   const told = tables.told.filter(({ type }) => type !== "MSG_FILE_DIRECTORY_UPDATE");
   expect(told).toMatchObject([
     { type: "MSG_FILE_FILE_DELETE", data: ["gone"] },

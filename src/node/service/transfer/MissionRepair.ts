@@ -6,6 +6,7 @@ import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import { isFinishedCopy } from "@/node/model/db_model/user_domain_model/fileRules";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { TransferColumns } from "@/node/model/db_model/user_domain_model/TransferColumns";
+import { isRefusal } from "@/node/service/rest/HttpError";
 import type { FolderLists } from "@/node/service/transfer/FolderDownload";
 
 /** Stands before the folder's id in the row of a copy that the member has saved elsewhere. */
@@ -83,15 +84,28 @@ export class MissionRepair {
     if (row) await this.tables.files.updateFileSyncFlag(row, SyncFlag.NotSync);
   }
 
-  /** The server has it no more. Its row stays until the sync drive has dealt with the copy here, which may hold the member's work. */
+  /**
+   * The server has it no more, or not for this member: only a list tells which. Its row stays until the sync drive has dealt with the copy
+   * here, which may hold the member's work.
+   */
   async handleFileNotFound(fileId: string): Promise<void> {
     const { files } = this.tables;
+    const known = await files.getFileItemByRemoteFileId(fileId);
+    if (!known) return;
+    try {
+      await this.lists.fetch(known.space_id, known.father_id);
+    } catch (error) {
+      this.log.warn("what has become of a file is not listed", fileId, error);
+      if (!isRefusal(error)) return; // the next list tells
+    }
     const row = await files.getFileItemByRemoteFileId(fileId);
-    if (!row) return;
-    const gone: FileItem[] = [row, ...(row.isDirectory() ? await files.getAllChildrenUnderCertainFolder(row) : [])];
-    for (const item of gone) item.file_status = Vldiskfilecomm_ObjectStatus.kObjectDeleted;
-    await files.updateColumns(gone, ["file_status"]);
+    if (row) await this.noteGone([row, ...(row.isDirectory() ? await files.getAllChildrenUnderCertainFolder(row) : [])]);
     this.broadcast({ type: MSG_FILE.FILE_DELETE, data: [fileId] });
+  }
+
+  private async noteGone(rows: readonly FileItem[]): Promise<void> {
+    for (const row of rows) row.file_status = Vldiskfilecomm_ObjectStatus.kObjectDeleted;
+    await this.tables.files.updateColumns(rows, ["file_status"]);
   }
 
   /** The file has another version, or another place. Each folder is listed once. */

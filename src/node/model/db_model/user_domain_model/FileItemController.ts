@@ -1,6 +1,7 @@
 import { sep } from "node:path";
 import type { Params, SQLiteHelper } from "@quorvane/nm-db";
 import { VersionState } from "@/common/constants/fileItem";
+import { Vldiskfilecomm_EntryType } from "@/common/wire/files";
 import {
   baseColumns,
   FileItemRemoteFields,
@@ -14,7 +15,7 @@ import type { RoomItemController } from "@/node/model/db_model/user_domain_model
 import type { Member } from "@/node/model/db_model/user_domain_model/Member";
 import { changeAt, type Change } from "@/node/model/db_model/user_domain_model/StateRollUp";
 import { inList, toList, type OneOrMore } from "@/node/model/db_model/user_domain_model/TableController";
-import { isShown } from "@/node/model/db_model/user_domain_model/fileRules";
+import { isClosed, isShown } from "@/node/model/db_model/user_domain_model/fileRules";
 import { encodeFileName } from "@/common/node/encodeFileName";
 import { StringUtils } from "@/node/lib/StringUtils";
 
@@ -244,17 +245,27 @@ export class FileItemController extends FileItemQueries {
 
   /**
    * Removes the rows of what the server has deleted, with everything below. Those of entries that still have something on the disk stay
-   * until that has been seen to; and a folder's own as long as nobody knows whether such an entry below it was deleted too.
+   * until that has been seen to; and a folder's own as long as nobody knows whether such an entry below it was deleted too. Where the entry is
+   * only closed to the member, rows of what has been here stay: what programs save in its place later must not go up either.
    */
   async forgetDeleted(rows: readonly FileItem[]): Promise<void> {
     if (rows.length === 0) return;
     const isNotHere = "isSaveAs=0 and file_id<>'' and diskPath='' and statIno=''";
+    const wasHere = `${isClosed} and (baseStoreId<>'' or file_type=${Vldiskfilecomm_EntryType.kEntryDir})`;
+    const isUnwanted = `${isNotHere} and (? or not (${wasHere}))`;
     const store = await this.getSqliteHelper();
     await store.runTogether(async () => {
       const trees = rows.map((row) => [row.local_id, ...subtreeOf(row)]);
-      await store.runForEach(`delete from File where local_id<>? and ${inSubtree} and ${isNotHere}`, trees);
+      const areGone = rows.map((row) => Number(!isClosed.holds(row)));
+      await store.runForEach(
+        `delete from File where local_id<>? and ${inSubtree} and ${isUnwanted}`,
+        trees.map((tree, at) => [...tree, areGone[at]!]),
+      );
       const isSettled = `not exists(select 1 from File where ${inSubtree} and ${isShown} and file_id<>'')`;
-      await store.runForEach(`delete from File where local_id=? and ${isNotHere} and ${isSettled}`, trees);
+      await store.runForEach(
+        `delete from File where local_id=? and ${isUnwanted} and ${isSettled}`,
+        trees.map(([id, ...range], at) => [id, areGone[at]!, ...range]),
+      );
     });
     this.rollUp(store, rows.map(changeAt));
   }

@@ -8,6 +8,7 @@ import { FileItem, type FileColumn, type ListedFile } from "@/node/model/db_mode
 import {
   hasArrived,
   hasTransfer,
+  isClosed,
   isDeleted,
   isFileRow,
   isGoingUp,
@@ -163,9 +164,10 @@ export class FileItemQueries extends TableController<FileItem> {
     );
   }
 
-  /** The same in their order. What is not known is left out. */
+  /** The same in their order. What is not known is left out, and what is closed to the member. */
   async getFilesInOrder(fileIds: readonly string[]): Promise<FileItem[]> {
-    const rows = new Map((await this.getFileItemByRemoteFileIds(fileIds)).map((row) => [row.file_id, row]));
+    const known = (await this.getFileItemByRemoteFileIds(fileIds)).filter((row) => !isClosed.holds(row));
+    const rows = new Map(known.map((row) => [row.file_id, row]));
     return fileIds.flatMap((id) => rows.get(id) ?? []);
   }
 
@@ -275,6 +277,14 @@ export class FileItemQueries extends TableController<FileItem> {
     const hasOddSign = `relativePath glob '*[:?"<>|*\\]*' or relativePath glob '*[. ]'`;
     const isDevice = "name glob '[cCpPaAnNlL][oOrRuUpP][nNxXlLmMtT]*'";
     return this.find(`corpId=? and ${isShown} and (${hasOddSign} or ${isDevice})`, [this.member.corpId]);
+  }
+
+  /** What is closed to the member and belongs to one of these places. */
+  async getClosedAt(paths: readonly string[]): Promise<FileItem[]> {
+    const places = new Set(paths.map((path) => relative(this.member.driveRoot, path)));
+    const inSpaces = Array.from(places, (place) => place.split(sep).slice(2).join(sep));
+    const found = await this.findIn("relativePath", inSpaces, isClosed.toString());
+    return found.filter(({ drivePath }) => places.has(drivePath));
   }
 
   /** Files and folders of a space that are on this machine. With `folder`, a path below the space's own, only those right in it. */

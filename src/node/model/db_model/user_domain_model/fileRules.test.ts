@@ -11,6 +11,7 @@ const rows = Array.from({ length: 14 * 15 }, (_, at) => {
     transformSubState: 1 + (at % 14),
     versionState: pick(1, 2, 3, 4, 5),
     file_status: pick(1, 2, 100),
+    recycle_del_vid: pick("", "7", "0", "", "7", "7", ""),
     file_type: pick(1, 2, -100, 10),
     isSaveAs: pick(0, 0, 1),
     syncFlag: pick(0, 1, 2, 1),

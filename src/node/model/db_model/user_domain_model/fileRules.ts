@@ -34,6 +34,14 @@ const isOneOf = <Column extends NumberColumn>(column: Column, ...values: readonl
 export const isLive = isOneOf("file_status", kObjectLive);
 /** On the server. */
 export const isDeleted = isOneOf("file_status", kObjectDeleted);
+/**
+ * To this member: it looks deleted to them, but nobody has done it. Also where that can't be told. What the program notes as deleted by itself
+ * therefore names somebody.
+ */
+export const isClosed = new FileRule<"file_status" | "recycle_del_vid">(
+  `${isDeleted} and recycle_del_vid in ('', '0')`,
+  (row) => isDeleted.holds(row) && ["", "0"].includes(row.recycle_del_vid),
+);
 export const isShown = `${isLive} and isSaveAs=0`;
 /** Upload placeholders count as files. */
 export const isFileRow = isOneOf("file_type", kEntryFile, uploadPlaceholderType);

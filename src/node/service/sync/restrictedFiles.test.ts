@@ -1,0 +1,158 @@
+import {
+  closeSync,
+  existsSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  writeFileSync,
+  writeSync,
+} from "node:fs";
+import { dirname, join, relative } from "node:path";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { TransformSubState } from "@/common/constants/fileItem";
+import { Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/spaces";
+import { openTestMember, type TestMember } from "@/node/service/member.fixture";
+import { settle, shortTimes } from "@/node/service/sync/drive.fixture";
+
+let member: TestMember;
+let spaceId: string;
+let folder: string;
+let third: string;
+
+beforeEach(async () => {
+  member = await openTestMember({ times: shortTimes });
+  const { control, colleague, vid } = member;
+  third = (await control.members()).find((other) => ![vid, colleague].includes(other.vid))!.vid;
+  spaceId = await control.addSpace(colleague, "资料");
+  folder = join(member.folder, "资料");
+  await member.RoomManager.getRoomListExceptTrashRoom({}, false);
+  await vi.waitFor(() => readFileSync(join(folder, ".Nimbra")));
+  await member.drive.start();
+});
+afterEach(() => member.close());
+
+const write = (path: string, text: string): void => {
+  mkdirSync(dirname(join(folder, path)), { recursive: true });
+  writeFileSync(join(folder, path), text);
+};
+const idOf = async (name: string): Promise<string> =>
+  (await member.control.filesOf(member.colleague, spaceId)).find((entry) => entry.name === name)!.id;
+const hear = (): Promise<unknown> =>
+  member.FileListFetcher.listFilesInDir(member.corpId, spaceId, spaceId, false, true, 0, 0, false);
+const seenBy = async (vid: string): Promise<readonly string[]> =>
+  (await member.control.filesOf(vid, spaceId)).map(({ name }) => name).toSorted();
+
+/** What lies on this machine alone, with its text. */
+const keptHere = (): Readonly<Record<string, string>> => {
+  const top = `${member.folder}（仅本机）`;
+  const entries = existsSync(top) ? readdirSync(top, { recursive: true, withFileTypes: true }) : [];
+  const files = entries.filter((entry) => entry.isFile() && entry.name !== ".Nimbra");
+  return Object.fromEntries(
+    files.map(({ parentPath, name }) => [relative(top, join(parentPath, name)), readFileSync(join(parentPath, name), "utf8")]),
+  );
+};
+const told = (): string => JSON.stringify(member.boxes);
+
+test.each(["as a whole", "folder by folder"])(
+  "what the member has put into what is closed to them stays here, in a space that is listed %s",
+  async (how) => {
+    const { control, colleague, tables } = member;
+    for (const name of ["d.txt", "held.txt", "Gehälter/liste.txt", "Gehälter/rest.txt", "deleted.txt", "gone/inner.txt"])
+      write(name, "old");
+    await settle(member);
+    if (how === "folder by folder") await tables.rooms.staticSetPageRequest(spaceId);
+    await hear();
+    const held = openSync(join(folder, "held.txt"), "r+");
+    onTestFinished(() => closeSync(held));
+    await control.misbehave({ peer: "storage", misdeed: { kind: "status", status: 503 } });
+    for (const name of ["d.txt", "Gehälter/liste.txt", "Gehälter/new.txt", "deleted.txt", "gone/inner.txt"]) write(name, "mine");
+    for (const name of ["d.txt", "held.txt", "Gehälter"]) await control.limitFile(colleague, await idOf(name), {});
+    for (const name of ["deleted.txt", "gone"]) await control.removeFile(colleague, await idOf(name));
+    await hear();
+    await control.behave();
+    await settle(member);
+    const kept = { "资料/d.txt": "mine", "资料/Gehälter/liste.txt": "mine", "资料/Gehälter/new.txt": "mine" };
+    expect(keptHere()).toEqual(kept);
+    for (const name of ["d.txt", "Gehälter"]) expect(told()).toContain(join(`${member.folder}（仅本机）`, "资料", name));
+    expect(await seenBy(third)).toEqual(["deleted.txt", "gone", "inner.txt"]);
+
+    writeSync(held, "later");
+    write("d.txt", "made anew");
+    write("Gehälter/liste.txt", "made anew");
+    await member.drive.stop();
+    await member.drive.start();
+    await expect.poll(keptHere).toMatchObject({ "资料/held.txt": "later" });
+    await settle(member);
+    expect(Object.values(keptHere()).toSorted()).toEqual(["later", "made anew", "made anew", "mine", "mine", "mine"]);
+    expect(await seenBy(third)).toEqual(["deleted.txt", "gone", "inner.txt"]);
+
+    await control.limitFile(colleague, await idOf("d.txt"), null);
+    await hear();
+    write("d.txt", "open again");
+    await settle(member);
+    expect(await seenBy(third)).toEqual(["d.txt", "deleted.txt", "gone", "inner.txt"]);
+  },
+);
+
+test("an edit stays here when only its refusal tells that the file is closed, and one that was renamed while the program was ended", async () => {
+  const { control, colleague, drive } = member;
+  for (const name of ["closed.txt", "deleted.txt", "renamed.txt"]) write(name, "old");
+  await settle(member);
+  await control.limitFile(colleague, await idOf("closed.txt"), {});
+  await control.removeFile(colleague, await idOf("deleted.txt"));
+  for (const name of ["closed.txt", "deleted.txt"]) write(name, "mine");
+  await settle(member);
+  expect([keptHere(), await seenBy(third)]).toEqual([{ "资料/closed.txt": "mine" }, ["deleted.txt", "renamed.txt"]]);
+
+  await drive.stop();
+  await control.limitFile(colleague, await idOf("renamed.txt"), {});
+  write("renamed.txt", "mine");
+  renameSync(join(folder, "renamed.txt"), join(folder, "other.txt"));
+  await drive.start();
+  await settle(member);
+  expect([Object.values(keptHere()), await seenBy(third)]).toEqual([["mine", "mine"], ["deleted.txt"]]);
+});
+
+test.each([
+  "that could not go up",
+  "saved while theirs comes",
+  "saved afterwards into the open file",
+  "of which the server hears first",
+])("nobody else sees the conflict copy of a restricted file: an edit %s", async (edit) => {
+  const { control, colleague, local, vid } = member;
+  write("k.txt", "old");
+  await settle(member);
+  const id = await idOf("k.txt");
+  await control.limitFile(colleague, id, { [vid]: AuthType.kEdit });
+  await hear();
+  await settle(member);
+  const open = openSync(join(folder, "k.txt"), "r+");
+  onTestFinished(() => closeSync(open));
+  if (edit === "that could not go up") {
+    await control.misbehave({ peer: "storage", misdeed: { kind: "status", status: 503 } });
+    write("k.txt", "mine");
+    const isFailed = { transformSubState: TransformSubState.UploadFail };
+    await expect.poll(() => member.tables.files.getUploadsFrom(folder)).toMatchObject([isFailed]);
+  }
+  if (edit === "saved while theirs comes") {
+    const place = local.copies.place.bind(local.copies);
+    vi.spyOn(local.copies, "place").mockImplementationOnce((...args) => {
+      write("k.txt", "mine");
+      return place(...args);
+    });
+  }
+  await control.putVersion(colleague, id, Buffer.from("theirs"));
+  if (edit === "of which the server hears first") write("k.txt", "mine");
+  else await hear();
+  await control.behave();
+  await settle(member);
+  expect(readFileSync(join(folder, "k.txt"), "utf8")).toBe("theirs");
+  if (edit === "saved afterwards into the open file") writeSync(open, "mine");
+  const isServers = edit === "of which the server hears first";
+  if (isServers) expect(readFileSync(join(folder, "k (2).txt"), "utf8")).toBe("mine");
+  else await expect.poll(keptHere).toEqual({ "资料/k.txt": "mine" });
+  await settle(member);
+  expect([await seenBy(third), told().includes("部分文件仅保存在本机")]).toEqual([[], !isServers]);
+});
