@@ -89,7 +89,9 @@ export const FileListFetcher = {
   /** Whether searches find all files of the company. What is missing is listed by and by. */
   hasListedAll: new Call<() => Promise<boolean>>(),
   /** Those that are gone, or lie below the folder. */
-  checkFilesRemovedInDir: new Call<(fileIds: readonly string[], folderId: string) => Promise<readonly string[]>>(),
+  checkFilesRemovedInDir: new Call<
+    (fileIds: readonly string[], folderIds: string | readonly string[]) => Promise<readonly string[]>
+  >(),
   /** What lies in the company's trash. */
   getTrashList: new Call<() => Promise<readonly TrashItem[]>>(),
   updateFileInfoFromServer: new Call<(fileId: string) => Promise<FileRow | null>>(),

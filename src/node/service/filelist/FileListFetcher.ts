@@ -12,6 +12,7 @@ import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem"
 import type { ListPart } from "@/node/model/db_model/user_domain_model/FileItemQueries";
 import { disk, Vorlix_NewFileMgrReq } from "@/node/model/logic_model/disk";
 import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
+import { toList, type OneOrMore } from "@/node/model/db_model/user_domain_model/TableController";
 import type { FileInfoSaver } from "@/node/service/filelist/FileInfoSaver";
 import type { FileListRequest } from "@/node/service/filelist/FileListRequest";
 import type { FileLocalManager } from "@/node/service/filelist/FileLocalManager";
@@ -192,9 +193,10 @@ export class FileListFetcher implements ServiceOf<"FileListFetcher"> {
     return isComplete;
   }
 
-  async checkFilesRemovedInDir(fileIds: readonly string[], folderId: string): Promise<readonly string[]> {
+  async checkFilesRemovedInDir(fileIds: readonly string[], folderIds: OneOrMore<string>): Promise<readonly string[]> {
+    const removed = new Set(toList(folderIds));
     const rows = new Map((await this.tables.files.getFileItemByRemoteFileIds(fileIds)).map((row) => [row.file_id, row]));
-    return fileIds.filter((id) => rows.get(id)?.allParentIds.includes(folderId) ?? true);
+    return fileIds.filter((id) => rows.get(id)?.allParentIds.some((folderId) => removed.has(folderId)) ?? true);
   }
 
   async getTrashList(): Promise<readonly Vorlix_FileInfo[]> {

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { watch } from "vue";
 import { VersionState } from "@/common/constants/fileItem";
 import { createFakeFolders, openFolderView, storedRow, storedRows } from "@/renderer/files/folder/folders.fixture";
 import { changeItem } from "@/renderer/files/folder/mergeRows";
@@ -34,18 +35,21 @@ test("a file that is no longer kept here stays what the member has just made of 
   expect(view.children.value[1]).toMatchObject({ name: "00001.txt", star: true, ...states });
 });
 
-test("a colleague's change shows once the store has it, and no page asks the server; a removal shows at once", async () => {
-  const { bridge, fake, tellStored, names } = await openLiveFolder();
+test("a colleague's change shows once the store has it, and no page asks the server; removals show sooner, and together", async () => {
+  const { bridge, fake, tellStored, names, view } = await openLiveFolder();
   const asked = fake.asked.length;
   fake.folders["a"] = storedRows(4);
   tellStored(["b", "a"]);
   await expect.poll(names).toHaveLength(4);
 
+  let drawings = 0;
+  watch(view.children, () => drawings++, { flush: "sync" });
   for (const { file_id: id } of storedRows(3)) {
     const msg_detail = JSON.stringify({ type: 204, room_id: "space", msg_detail: { msg_file: { id, father_id: "a" } } });
     bridge.emit("receiveNoticeInfo", "space", 0, { msg_detail });
   }
-  expect(names()).toEqual(["00003.txt"]);
+  await expect.poll(names).toEqual(["00003.txt"]);
+  expect(drawings).toBe(1);
   tellStored(["b"], ["c"]);
   expect(fake.asked.slice(asked)).toEqual(["listFileInDirByOrderTypeInLocalDB a"]);
 });

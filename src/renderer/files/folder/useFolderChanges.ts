@@ -6,6 +6,7 @@ import { useFileObserver, type FileChange } from "@/renderer/files/folder/FileOb
 import type { FolderView } from "@/renderer/files/folder/FolderView";
 import { useLiveRows, type LiveRows } from "@/renderer/files/folder/useLiveRows";
 import { useHandOnRows } from "@/renderer/files/folder/useHandOnRows";
+import { useRemovals } from "@/renderer/files/folder/useRemovals";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform, useShellEvent } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/platform/useStore";
@@ -29,10 +30,11 @@ export function useFolderChanges(folder: Omit<FolderOnView, "isFrozen" | "belong
 
   useLiveRows({ ...folder, isFrozen, belongsHere: ({ father_id }) => father_id === folder.directory.value.id });
 
-  function removeRow(fileId: string): void {
+  const removeRow = useRemovals((folders) => {
     if (isFrozen()) return; // the folder is read again anyway
-    folder.changeRows((row) => (row.id === fileId ? undefined : row));
-  }
+    const { id } = folder.directory.value; // by now the member may be in another one
+    folder.changeRows((row) => (folders.get(row.id) === id ? undefined : row));
+  });
 
   const askServerAgain = (): void => void folder.askServerAgain().catch(logFailure);
   const enterAgain = (): void => void folder.viewAgain().catch(logFailure);
@@ -49,7 +51,7 @@ export function useFolderChanges(folder: Omit<FolderOnView, "isFrozen" | "belong
   async function handleFileChange({ type, from, file }: FileChange): Promise<void> {
     const isHere = file.dirId === folder.directory.value.id;
     if (from === FILE_CHANGE_CHANNEL.NOTICE) {
-      if (isHere) removeRow(file.fileId); // all else shows once the store has it
+      if (isHere) removeRow(file); // all else shows once the store has it
       return;
     }
     // Its name or place is another one, or nothing leads here any more: entering it anew tells.
@@ -59,7 +61,7 @@ export function useFolderChanges(folder: Omit<FolderOnView, "isFrozen" | "belong
     const { CREATE, UPLOAD, DELETE, RENAME, RECOVERY } = FILE_CHANGE_TYPE;
     if (isOwn && (type === UPLOAD || type === CREATE || type === DELETE)) return; // the rows show it already
     logger.info("curdirectory filechange receive observer filechange", type, from);
-    if (type === DELETE) removeRow(file.fileId);
+    if (type === DELETE) removeRow(file);
     await folder.readAgain();
     if (isOwn && (type === RENAME || type === RECOVERY)) scrollToChanged(file.fileId);
   }

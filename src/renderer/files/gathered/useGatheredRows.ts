@@ -3,10 +3,11 @@ import { SSE_TYPE } from "@/common/constants/SSE_TYPE";
 import type { FileRow } from "@/common/contract/fileRow";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { FILE_CHANGE, FILE_CHANGE_TYPE } from "@/renderer/files/folder/fileChange";
-import { useFileObserver, type FileChange } from "@/renderer/files/folder/FileObserver";
+import { useFileObserver } from "@/renderer/files/folder/FileObserver";
 import type { FolderView } from "@/renderer/files/folder/FolderView";
 import { mergeRows } from "@/renderer/files/folder/mergeRows";
 import { useAliasNames } from "@/renderer/files/folder/useAliasNames";
+import { useRemovals } from "@/renderer/files/folder/useRemovals";
 import { useLiveRows } from "@/renderer/files/folder/useLiveRows";
 import { useHandOnRows } from "@/renderer/files/folder/useHandOnRows";
 import { Logger } from "@/renderer/platform/Logger";
@@ -66,21 +67,21 @@ export function useGatheredRows(readAgain: () => Promise<void>, readStored = rea
   });
 
   /** With a folder goes all that lies in it. */
-  async function takeOut(fileId: string): Promise<void> {
+  async function takeOut(removed: readonly string[]): Promise<void> {
     const fileIds = children.value.flatMap(({ id }) => id || []);
-    const inside = fileIds.length > 0 ? await Api.checkFilesRemovedInDir({ fileIds, dirId: fileId }) : [];
-    const gone = new Set([fileId, ...(inside ?? [])]);
+    const inside = fileIds.length > 0 ? await Api.checkFilesRemovedInDir({ fileIds, dirId: removed }) : [];
+    const gone = new Set([...removed, ...(inside ?? [])]);
     if (isFrozen()) isOld = true;
     else changeRows((row) => (gone.has(row.id) ? undefined : row));
   }
+  const remove = useRemovals((folders) => {
+    takeOut([...folders.keys()]).catch((error: unknown) => logger.error("a change of a listed file was missed", error));
+  });
 
-  async function handleFileChange({ type, from, file }: FileChange): Promise<void> {
-    if (type === DELETE) await takeOut(file.fileId);
-    else if (from === undefined && type !== UPLOAD && type !== CREATE && type !== COPY) renewSoon();
-  }
   onScopeDispose(
-    useFileObserver().on(FILE_CHANGE, (change) => {
-      handleFileChange(change).catch((error: unknown) => logger.error("a change of a listed file was missed", error));
+    useFileObserver().on(FILE_CHANGE, ({ type, from, file }) => {
+      if (type === DELETE) remove(file);
+      else if (from === undefined && type !== UPLOAD && type !== CREATE && type !== COPY) renewSoon();
     }),
   );
 
