@@ -1,5 +1,5 @@
 import { flushPromises } from "@vue/test-utils";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { defineComponent, h } from "vue";
 import { createMemoryHistory, createRouter, RouterView } from "vue-router";
 import { useBoardVisits } from "@/renderer/pages/blackboard/board/useBoardVisits";
@@ -56,8 +56,20 @@ test("who leaves a board has read it, unless Halyx has led them there", async ()
   await router.push("/board/4");
   window.dispatchEvent(new Event("pagehide")); // the window is closed at once
   await flushPromises();
-  expect(told).toEqual(expect.arrayContaining(["3 erased", "3 read 4"]));
+  expect(told).toEqual(expect.arrayContaining(["3 erased", "3 read 4", "4 erased", "4 read 4"]));
   await heard("");
+
+  const hidden = vi.spyOn(document, "hidden", "get");
+  const turn = async (isHidden: boolean): Promise<readonly string[]> => {
+    hidden.mockReturnValue(isHidden);
+    document.dispatchEvent(new Event("visibilitychange"));
+    return heard("");
+  };
+  await turn(false);
+  expect(await turn(true)).toEqual(["4 erased", "4 read 4"]);
+  window.dispatchEvent(new Event("pagehide"));
+  expect(await heard("")).toEqual([]); // what has come while nobody could see it stays new
+  await turn(false);
 
   await heard("/board/3");
   boardWindow.store.commit("setDisabledEraseUnread", true);

@@ -36,15 +36,31 @@ export function useBoardVisits(): void {
     tellLeft(id);
   }
   function tellLeft(id: string): void {
-    if (!left.delete(id)) return;
+    if (left.delete(id)) tellRead(id);
+  }
+  function tellRead(id: string): void {
     quietly(Api.reportNewPostRead({ black_id: id, readed_scene: onTheWayOut }));
     quietly(Api.eraseUnread({ blackboard_id: id, type: 1 }).then(() => actions.readUnreadCounts()));
   }
-  /** The window ends, or another page comes: nobody waits for the next board's posts any more. */
+  /** Nobody waits for the next board's posts any more. */
   const tellAllLeft = (): void => left.forEach(tellLeft);
-  window.addEventListener("pagehide", tellAllLeft);
+
+  let isAway = document.hidden;
+  /** The window hides or ends: the board on view has been read, and what comes from now on has not. */
+  function goAway(): void {
+    tellAllLeft();
+    if (!isAway && idOf(route) && !store.state.blackboard.disabledEraseUnread) tellRead(idOf(route));
+    isAway = true;
+  }
+  const noteVisibility = (): void => {
+    if (document.hidden) goAway();
+    else isAway = false;
+  };
+  window.addEventListener("pagehide", goAway);
+  document.addEventListener("visibilitychange", noteVisibility);
   onScopeDispose(() => {
-    window.removeEventListener("pagehide", tellAllLeft);
+    window.removeEventListener("pagehide", goAway);
+    document.removeEventListener("visibilitychange", noteVisibility);
     tellAllLeft();
   });
 

@@ -25,3 +25,18 @@ test("a post that is being edited stays so after a click on its own board, and n
   await click("2");
   expect(state.edtingMsg).toBeUndefined();
 });
+
+test("a board whose posts the member wants no notice of has no red dot, but tells by its name that there are some", async () => {
+  const boards = ["1", "2"].map((id) => ({ blackboard_id: id, name: `board ${id}`, lastpost_usec: "0" }) as BlackboardInfo);
+  const { root, board } = await openBoardPage(() => h(LeftBar, { update: {} as never }), {
+    service(method) {
+      if (method.endsWith("getBBUserConfig")) return { config: { configs: [{ bbid: "2", type: 3 }], lab: {} } };
+      return method.endsWith("getBlackboardList") ? { list: boards.map((info) => ({ info, unread_count: 1 })) } : undefined;
+    },
+  });
+  await board.actions.updateUserConfig();
+  for (const id of ["1", "2"]) board.store.commit("setUnreadIdMap", { id, hasUnread: true });
+  await flushPromises();
+  const entries = [...root.querySelectorAll(".is-unread")];
+  expect(entries.map((entry) => entry.querySelector(".nb_badge") !== null)).toEqual([true, false]);
+});

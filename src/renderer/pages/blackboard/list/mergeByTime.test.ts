@@ -11,6 +11,7 @@ test.each<[string, Given[], boolean[]]>([
   ["another member", [{ at: 0 }, { at: 1, creator: "2" }], [false, false]],
   ["after a post with replies", [{ at: 0, feature: { replynums: 1 } }, { at: 1 }], [false, false]],
   ["after a notice", [{ at: 0, contenttype: 3 }, { at: 1 }], [false, false]],
+  ["after folded posts", [{ at: 0, contenttype: 8 }, { at: 1 }], [false, false]],
   ["over a deleted post", [{ at: 0 }, { at: 1, creator: "2", flag: 3 }, { at: 2 }], [false, false, true]],
 ])("%s", (_name, given, expected) => {
   const list = given.map(post);

@@ -1,8 +1,8 @@
-import { PostFlag, type BlackboardPost } from "@/common/contract/boardRecords";
+import { PostFlag, PostKind, type BlackboardPost } from "@/common/contract/boardRecords";
 
 const unitsInSecond = 1_048_576n;
-/** Notices stand by themselves. */
-const alone: ReadonlySet<number | undefined> = new Set([3, 4, 5]);
+/** Notices stand by themselves, and so does the line of folded posts: nobody's name stands above it. */
+const alone: ReadonlySet<number | undefined> = new Set([3, 4, 5, PostKind.foldGroup]);
 
 const secondsOf = ({ createus }: BlackboardPost): number => Number(BigInt(createus || "0") / unitsInSecond);
 const isGone = ({ flag, feature }: BlackboardPost): boolean => flag === PostFlag.DELETE_FLAG && !feature?.replynums;

@@ -1,15 +1,19 @@
 import { h } from "vue";
 import { expect, test, vi } from "vitest";
 import type { BlackboardInfo } from "@/common/contract/boardRecords";
+import { BoardResult } from "@/common/wire/boards";
+import BoardPage from "@/renderer/pages/blackboard/board/BoardPage.vue";
 import { openBoardPage } from "@/renderer/pages/blackboard/boardPage.fixture";
 import BlackboardBody from "@/renderer/pages/blackboard/list/BlackboardBody.vue";
+import { boardRoute } from "@/renderer/pages/blackboard/router";
 import { richText, samplePost } from "@/renderer/pages/blackboard/post/post.fixture";
 
+const openBoard = { blackboard_id: "1", creator_vid: "9", team_info: {}, is_archived: false, is_in_team: 1 } as BlackboardInfo;
+
 test("after a break the list, its tags and the post that is open say what is true now", async () => {
-  const info = { blackboard_id: "1", creator_vid: "9", team_info: {}, is_archived: false } as BlackboardInfo;
   let text = "before";
   const post = () => samplePost({ content_json: { messages: [richText(text)] } });
-  const { root, board } = await openBoardPage(() => h(BlackboardBody, { info, isFollowed: true }), {
+  const { root, board } = await openBoardPage(() => h(BlackboardBody, { info: openBoard, isFollowed: true }), {
     service(method) {
       if (method.endsWith("getBlackboardPostList"))
         return { postlist: { list: [post()] }, lastid: "3", forwardid: "3", isend: 1 };
@@ -25,4 +29,24 @@ test("after a break the list, its tags and the post that is open say what is tru
   board.$bus.emit("blackboard_ws_connected");
   await vi.waitFor(() => expect(root.textContent).toContain("after"));
   await vi.waitFor(() => expect(JSON.stringify([state.postDetail, state.blackboardTagList])).not.toContain("before"));
+});
+
+test("a board whose posts are refused leads to the empty page, though its profile is not, and is not asked for without end", async () => {
+  let asked = 0;
+  const { root, app } = await openBoardPage(BoardPage, {
+    service(method) {
+      if (method.endsWith("getBlackboardInfo")) return { info: { info: { ...openBoard, follow_vids: { vids: ["5"] } } } };
+      if (!method.endsWith("getBlackboardPostList")) return undefined;
+      asked++;
+      throw BoardResult.notReadable;
+    },
+    prepare({ store }) {
+      store.commit("setWHOAMI", "5");
+      store.commit("addBlackboardToList", { info: openBoard });
+    },
+  });
+  await app.config.globalProperties.$router.push(boardRoute("1"));
+  await vi.waitFor(() => expect(root.textContent).toContain("选择一个dez开始浏览"));
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(asked).toBeLessThan(3);
 });

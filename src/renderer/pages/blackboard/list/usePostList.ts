@@ -115,10 +115,14 @@ export function usePostList(info: () => BlackboardInfo, pages: PagedPosts, scrol
       if (postid === "0") await getFreshPostList();
       else await toPostOrReply(postid, replyid);
     } catch (error) {
+      // The refusal has taken the board out of the list, and this page with it: to stay would only open it anew.
+      if ((error as { readonly code?: number }).code === BoardResult.notReadable) {
+        if (route.name === "board" && route.params["id"] === blackid) void router.replace(boardRoute());
+        return;
+      }
       if (!isOnView) return;
       logger.error("initBlackboard", error);
-      if ((error as { readonly code?: number }).code === BoardResult.notReadable) void router.replace(boardRoute());
-      else isFailed.value = true;
+      isFailed.value = true;
     }
     await actions.afterLatestPosts();
     report("bb_ct_conv_enterboard");

@@ -214,3 +214,17 @@ test("what is copied of a post is what its writer has typed, and for others what
   expect(html).toContain("<strong>一</strong>");
   expect(html).not.toMatch(/class=|<img|nb_/);
 });
+
+test("a reply that also went to the board says what it answers, and leads there", async () => {
+  let question = samplePost({ postid: "7", creator: "9", content_json: { messages: [richText("明天发版吗？\n请回复")] } });
+  const { root, board, app } = await open(samplePost({ quotepostid: "7" }), {
+    service: (method) => (method.endsWith("getBlackboardPostInfo") ? { post: question } : undefined),
+  });
+  const line = root.querySelector<HTMLElement>(".nb_postAnswered");
+  await vi.waitFor(() => expect(line?.textContent).toBe("：明天发版吗？"));
+  question = { ...question, flag: 3 };
+  board.$bus.emit("POST_CHANGE", { blackid: "1", postid: "7" });
+  await vi.waitFor(() => expect(line?.textContent).toBe("帖子已删除"));
+  line?.click();
+  await vi.waitFor(() => expect(app.config.globalProperties.$route.fullPath).toBe("/board/1/7/0"));
+});

@@ -1,6 +1,7 @@
 import { useRouter } from "vue-router";
 import { useI18n } from "@/renderer/i18n/i18n";
 import { useBoardWindow } from "@/renderer/pages/blackboard/boardWindow";
+import { isWindowInUse } from "@/renderer/pages/blackboard/isWindowInUse";
 import { postSummaryFirstLine } from "@/renderer/pages/blackboard/post/postSummary";
 import { boardRoute } from "@/renderer/pages/blackboard/router";
 import { Logger } from "@/renderer/platform/Logger";
@@ -21,7 +22,7 @@ export function useNewPostNotification(): void {
 
   async function newPostNotification(blackid: string, postid: string): Promise<void> {
     const { name: shown, params } = router.currentRoute.value;
-    if (document.hasFocus() && shown === "board" && params["id"] === blackid) return;
+    if (isWindowInUse() && shown === "board" && params["id"] === blackid) return;
     const config = (await Api.getBBUserConfig())?.config;
     if (config?.lab["enable_notification"] !== 1) return;
     if (!config.configs.some(({ bbid, type }) => String(bbid) === blackid && type === tells)) return;
