@@ -55,6 +55,24 @@ test("a post takes a document from the picker and a file from the clipboard, and
   await post.getByText("团建报名").waitFor();
 });
 
+test("messages that are typed in a row arrive whole and in their order on a slow line, while an input method is at work", async (context) => {
+  const nimbra = await startForTest(context);
+  const page = await openBoard(nimbra);
+  const misdeed = { kind: "delay", delayMs: 300 } as const;
+  await nimbra.control.misbehave({ peer: "drive", name: "/blackboard/createblackboardpost", misdeed });
+  for (const text of ["good morning", "when do we ship"]) {
+    await page.keyboard.type(text, { delay: 20 });
+    await page.keyboard.press("Enter");
+  }
+  const keyboard = await page.context().newCDPSession(page);
+  await keyboard.send("Input.imeSetComposition", { text: "niha", selectionStart: 4, selectionEnd: 4 });
+  const posts = page.locator("#post_list .nb_postContent");
+  await expect.poll(async () => (await posts.allTextContents()).slice(-2)).toEqual(["good morning", "when do we ship"]);
+  await keyboard.send("Input.imeSetComposition", { text: "nihao", selectionStart: 5, selectionEnd: 5 });
+  await page.keyboard.insertText("你好");
+  expect(await page.locator(".ProseMirror").textContent()).toBe("你好");
+});
+
 const openAnnouncement = async ({ mainWindow, browser }: Nimbra): Promise<Locator> => {
   await mainWindow.locator(".nb_leftbar_list").getByText("试产", { exact: true }).click();
   await mainWindow.getByRole("button", { name: "写一段公告" }).click();

@@ -1,12 +1,11 @@
-import type { EditorData, SendStatus } from "@/renderer/pages/blackboard/components/Input/inputProps";
+import type { SendStatus } from "@/renderer/pages/blackboard/components/Input/inputProps";
 import type { ChangedTaskRow } from "@/common/contract/taskRecords";
 import type { Events } from "@/common/events";
 import type { BlackboardNotice, BoardPush } from "@/common/wire/boards";
 
 type SentMessage = {
-  /** Names the board, and the post that it answers or changes. */
+  /** Names the board, and the post that it answers. */
   readonly key: string;
-  readonly data: EditorData;
   /** A command has none. */
   readonly status?: SendStatus;
 };

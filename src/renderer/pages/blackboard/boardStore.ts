@@ -96,8 +96,6 @@ type BoardState = {
   copyContent: { readonly html: string; readonly messages: readonly RichMessage[] } | undefined;
   /** What is being dragged from a post. */
   dragged: readonly RichMessage[];
-  /** Where messages are on their way to: their editors rest, also when the member has left and comes back. */
-  onTheWay: readonly string[];
   /** By list: its tasks as they were read last. */
   currentTasklistMap: Readonly<Record<string, readonly TaskShowData[]>>;
 };
@@ -144,7 +142,6 @@ const defaults = (): BoardState => ({
   clipboard: "",
   copyContent: undefined,
   dragged: [],
-  onTheWay: [],
   currentTasklistMap: {},
 });
 const { field } = fieldMutations(defaults);
@@ -237,7 +234,6 @@ const blackboard = defineModule({
     setClipboardFromNimbra: field("clipboard"),
     setCopyContent: field("copyContent"),
     setDragged: field("dragged"),
-    setOnTheWay: field("onTheWay"),
     setCurrentTasklistMap(state, { id, tasklist }: { readonly id: string; readonly tasklist: readonly TaskShowData[] }) {
       state.currentTasklistMap = { ...state.currentTasklistMap, [id]: tasklist };
     },

@@ -2,7 +2,7 @@ import { defineComponent, h, provide, type Component } from "vue";
 import type { BlackboardInfo, BlackboardPost, BotCommand } from "@/common/contract/boardRecords";
 import { boardWindowKey, createBoardWindow, type BoardWindow } from "@/renderer/pages/blackboard/boardWindow";
 import Input from "@/renderer/pages/blackboard/components/Input/Input.vue";
-import { writeLocalStorage } from "@/renderer/pages/blackboard/components/Input/drafts";
+import { writeLocalStorage, type KeptDraft } from "@/renderer/pages/blackboard/components/Input/drafts";
 import type { EditorData, InputProps } from "@/renderer/pages/blackboard/components/Input/inputProps";
 import { usePlatform } from "@/renderer/platform/platform";
 
@@ -32,7 +32,7 @@ const sample = (
   {
     written,
     prepare = () => {},
-  }: { readonly written?: EditorData; readonly prepare?: (window: BoardWindow, board: BlackboardInfo) => void } = {},
+  }: { readonly written?: KeptDraft; readonly prepare?: (window: BoardWindow, board: BlackboardInfo) => void } = {},
 ): Component =>
   defineComponent(() => {
     const blackInfo = { ...(props.blackInfo ?? board), blackboard_id: String(Date.now()) }; // else an earlier draft comes back
@@ -94,6 +94,10 @@ export const messageEditorWindows: Readonly<Record<string, Component>> = {
         imglist: [picture("1", "lightsteelblue"), picture("2", "tan"), picture("3", "thistle")],
       }),
     },
+  ),
+  "message-editor-leaving": sample(
+    {},
+    { written: { ...draft("再补充一点："), sending: [{ ...draft("结论在这里，有不同意见直接写在表里。"), token: "1" }] } },
   ),
   "message-editor-document": sample(
     {},

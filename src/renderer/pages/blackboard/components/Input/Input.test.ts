@@ -1,8 +1,10 @@
+import type { Editor } from "@tiptap/core";
 import { flushPromises } from "@vue/test-utils";
 import { h, shallowRef } from "vue";
 import { expect, test, vi } from "vitest";
 import type { BlackboardInfo, BlackboardPost, BotCommand } from "@/common/contract/boardRecords";
 import { boardWindowKey, createBoardWindow, type BoardWindow } from "@/renderer/pages/blackboard/boardWindow";
+import { messagesOf } from "@/renderer/pages/blackboard/components/Input/editor/sendMessage";
 import Input from "@/renderer/pages/blackboard/components/Input/Input.vue";
 import type { EditorData, InputProps } from "@/renderer/pages/blackboard/components/Input/inputProps";
 import { choosePictures, stubPictures } from "@/renderer/pictures.fixture";
@@ -18,6 +20,7 @@ vi.mock("@/renderer/platform/keptTexts", () => {
     },
   };
 });
+const { keptTexts } = await import("@/renderer/platform/keptTexts");
 const { readLocalStorage, writeLocalStorage } = await import("@/renderer/pages/blackboard/components/Input/drafts");
 
 const board = (blackboard_id: string): BlackboardInfo =>
@@ -36,9 +39,9 @@ function heldServer() {
   return { asked, service };
 }
 
-/** With a draft of the board, and what stands there now. */
-async function openInput(written: string, first: Partial<InputProps> = {}) {
-  await writeLocalStorage("1", draft(written), "7", false);
+/** With a draft of the board; without one as it was left before. */
+async function openInput(written: string | undefined, first: Partial<InputProps> = {}) {
+  if (written !== undefined) await writeLocalStorage("1", draft(written), "7", false);
   const { asked, service } = heldServer();
   const props = shallowRef<InputProps>({ from: "", blackInfo: board("1"), ...first });
   let boardWindow!: BoardWindow;
@@ -50,7 +53,7 @@ async function openInput(written: string, first: Partial<InputProps> = {}) {
       app.provide(boardWindowKey, boardWindow);
     },
   });
-  await vi.waitFor(() => expect(document.querySelector(".ProseMirror")?.textContent).toBe(written));
+  await vi.waitFor(() => expect(document.querySelector(".ProseMirror")?.textContent).toBe(written ?? ""));
   const find = (selector: string): HTMLElement => document.querySelector<HTMLElement>(selector)!;
   return {
     asked,
@@ -61,6 +64,12 @@ async function openInput(written: string, first: Partial<InputProps> = {}) {
       await flushPromises();
     },
     text: () => find(".ProseMirror").textContent,
+    type: async (text: string) => {
+      (find(".ProseMirror") as HTMLElement & { readonly editor: Editor }).editor.commands.insertContent(text);
+      await flushPromises();
+    },
+    /** What has left and not arrived. */
+    leaving: () => [...document.querySelectorAll(".nb_leavingMessage_text")].map(({ textContent }) => textContent),
     send: async () => {
       find(".btns_active").click();
       await flushPromises();
@@ -69,22 +78,20 @@ async function openInput(written: string, first: Partial<InputProps> = {}) {
   };
 }
 
-test("a post goes once, shows at once, and leaves neither text nor draft", async () => {
+test("a post leaves its field at once, shows as soon as it has arrived, and leaves no draft", async () => {
   const handleSend = vi.fn();
   const { asked, boardWindow, send, text } = await openInput("hello", { handleSend });
   const shown = vi.fn();
   boardWindow.$bus.on("CREATE_POST", shown);
   await send();
-  await send();
   expect(asked).toHaveLength(1);
+  expect(text()).toBe("");
   expect(asked[0]?.record).toMatchObject({
     blackid: "1",
     post_json: { messages: [{ "hx_richmessage_bb.RICH_MESSAGE": { messages: [{ text_msg: { content: "hello" } }] } }] },
   });
-  expect(text()).toBe("hello");
   asked[0]?.answer({ postid: "12" });
-  await vi.waitFor(() => expect(text()).toBe(""));
-  expect(shown).toHaveBeenCalledWith({ blackid: "1", postid: "12" });
+  await vi.waitFor(() => expect(shown).toHaveBeenCalledWith({ blackid: "1", postid: "12" }));
   expect(handleSend).toHaveBeenCalledWith({ type: "post", isEdit: false, syncToMain: false });
   expect(await readLocalStorage("1", "7", false)).toBeUndefined();
 });
@@ -109,15 +116,24 @@ test("a draft comes back once, also when the board's record changes", async () =
   expect(text()).toBe("hello");
 });
 
-test("whoever comes back before the answer finds the text at rest, and then gone", async () => {
-  const { asked, send, change, text } = await openInput("hello");
+const contentsOf = (asked: ReadonlyArray<{ readonly record: unknown }>): unknown[] =>
+  asked.map(({ record }) => /"content":"([^"]*)"/.exec(JSON.stringify(record))?.[1]);
+const tokenOf = (one?: { readonly record: unknown }): string => (one!.record as { readonly appinfo: string }).appinfo;
+
+test("what is typed after Enter is the next message; refused, the first one stands again before it, and both wait", async () => {
+  const { asked, send, type, text, leaving } = await openInput("one");
   await send();
-  await change({ blackInfo: board("3") });
-  await change({ blackInfo: board("1") });
-  await vi.waitFor(() => expect(text()).toBe("hello"));
-  expect(document.querySelector(".ProseMirror")?.getAttribute("contenteditable")).toBe("false");
+  await type("two");
+  await send();
+  await type("three");
+  expect([contentsOf(asked), leaving(), text()]).toEqual([["one"], ["one", "two"], "three"]);
   asked[0]?.answer({ postid: "12" });
-  await vi.waitFor(() => expect(text()).toBe(""));
+  await vi.waitFor(() => expect(contentsOf(asked)).toEqual(["one", "two"]));
+  await send();
+  await type("four");
+  asked[1]?.refuse(-1);
+  await vi.waitFor(() => expect(text()).toBe("two\nthree\nfour"));
+  expect([contentsOf(asked), leaving()]).toEqual([["one", "two"], []]);
 });
 
 test.each([
@@ -133,21 +149,50 @@ test.each([
   expect(asked).toHaveLength(2);
 });
 
-test("what may have arrived is sent again as the same message, also after a crash; the next one of that text is new", async () => {
-  const tokens: unknown[] = [];
-  for (const isAnswered of [false, false, true, false]) {
-    const { asked, send, text, page } = await openInput("+1");
-    await send();
-    tokens.push((asked[0]!.record as { readonly appinfo: string }).appinfo);
-    if (isAnswered) {
-      asked[0]?.answer({ postid: "12" });
-      await vi.waitFor(() => expect(text()).toBe(""));
-    }
-    page.root.remove();
-  }
-  const [first, , , last] = tokens;
-  expect(tokens).toEqual([first, first, first, last]);
-  expect(last).not.toBe(first);
+test("what may have arrived stays a message of its own, also after a crash, and goes before what was typed since", async () => {
+  const first = await openInput("收到");
+  await first.send();
+  first.asked[0]?.refuse(-5004);
+  await vi.waitFor(() => expect(first.notes()).toContain("发送失败"));
+  expect([first.leaving(), first.text()]).toEqual([["收到"], ""]);
+  first.page.root.remove();
+
+  const { asked, send, type, leaving } = await openInput(undefined);
+  await vi.waitFor(() => expect(leaving()).toEqual(["收到"]));
+  await type("收到");
+  await send();
+  expect(tokenOf(asked[0])).toBe(tokenOf(first.asked[0]));
+  asked[0]?.answer({ postid: "12" });
+  await vi.waitFor(() => expect(contentsOf(asked)).toEqual(["收到", "收到"]));
+  expect(tokenOf(asked[1])).not.toBe(tokenOf(asked[0]));
+});
+
+test("a message that an earlier version was sending is found again with its token", async () => {
+  await writeLocalStorage("1", draft("+1"), "7", false);
+  await keptTexts.write("$7_storage_1_sending", JSON.stringify({ text: JSON.stringify(messagesOf(draft("+1"))), token: "t" }));
+  const { asked, send, leaving } = await openInput(undefined);
+  await vi.waitFor(() => expect(leaving()).toEqual(["+1"]));
+  await send();
+  expect(tokenOf(asked[0])).toBe("t");
+});
+
+test("a message goes with its picture also when its board has been left before that is up", async () => {
+  const pictures = stubPictures();
+  const { asked, send, change, text } = await openInput("look");
+  choosePictures(document, "a.png");
+  await send();
+  await change({ blackInfo: board("2") });
+  await vi.waitFor(() => expect(pictures).toHaveLength(1));
+  pictures[0]?.onload?.(new Event("load"));
+  await vi.waitFor(() => expect(JSON.stringify(asked[0]?.record)).toContain('"file_id":"f1"'));
+  expect(asked[0]?.record).toMatchObject({ blackid: "1" });
+
+  choosePictures(document, "b.png");
+  await change({ blackInfo: board("3") });
+  await vi.waitFor(() => expect(pictures).toHaveLength(2));
+  pictures[1]?.onload?.(new Event("load"));
+  await vi.waitFor(async () => expect((await readLocalStorage("2", "7", false))?.imglist).toHaveLength(1));
+  expect(text()).toBe("");
 });
 
 test("a message waits for a picture that is still being read, and stays when that can't be", async () => {
@@ -208,20 +253,20 @@ test("a reply goes below its post, and to the board when the member says so", as
     method: "BlackboardManager.createBlackBoardPostReply",
     record: { blackid: "1", postid: "12", reply_type: 1 },
   });
+  expect(text()).toBe("");
   asked[0]?.answer({ postid: "12", replyid: "3" });
-  await vi.waitFor(() => expect(text()).toBe(""));
-  expect(shown).toHaveBeenCalledWith({ blackid: "1", postid: "12", replyid: "3" });
-  expect(await readLocalStorage("12", "7", true)).toBeUndefined();
+  await vi.waitFor(() => expect(shown).toHaveBeenCalledWith({ blackid: "1", postid: "12", replyid: "3" }));
+  await vi.waitFor(async () => expect(await readLocalStorage("12", "7", true)).toBeUndefined());
 });
+
+const olderPost = (content: string): BlackboardPost => {
+  const messages = [{ "hx_richmessage_bb.RICH_MESSAGE": { messages: [{ content_type: 0, text_msg: { content } }] } }];
+  return { blackid: "1", postid: "3", content_json: { messages } } as unknown as BlackboardPost;
+};
 
 test("what is being written waits while an older post is changed, also in a board that was closed since", async () => {
   const { asked, boardWindow, change, send, text } = await openInput("new");
-  const messages = [{ "hx_richmessage_bb.RICH_MESSAGE": { messages: [{ content_type: 0, text_msg: { content: "old" } }] } }];
-  boardWindow.store.commit("setEdtingMsg", {
-    blackid: "1",
-    postid: "3",
-    content_json: { messages },
-  } as unknown as BlackboardPost);
+  boardWindow.store.commit("setEdtingMsg", olderPost("old"));
   await vi.waitFor(() => expect(text()).toBe("old"));
   await change({ blackInfo: { ...board("1"), post_constraint: { constraint_type: 1 } } });
   await send();
@@ -229,4 +274,28 @@ test("what is being written waits while an older post is changed, also in a boar
   await change({ blackInfo: board("1") });
   asked[0]?.answer({ postid: "3" });
   await vi.waitFor(() => expect(text()).toBe("new"));
+});
+
+test("another text for an older post stands there again after a look elsewhere, or when it was refused", async () => {
+  const { asked, boardWindow, change, send, text, type } = await openInput("");
+  const edit = (): void => boardWindow.store.commit("setEdtingMsg", olderPost("old"));
+  edit();
+  await vi.waitFor(() => expect(text()).toBe("old"));
+  await type("er");
+  await change({ blackInfo: board("2") });
+  boardWindow.store.commit("setEdtingMsg", undefined);
+  await change({ blackInfo: board("1") });
+  expect(text()).toBe("");
+  edit();
+  await vi.waitFor(() => expect(text()).toBe("older"));
+
+  await send();
+  expect(text()).toBe("");
+  asked[0]?.refuse(-1);
+  await vi.waitFor(() => expect(text()).toBe("older"));
+  await send();
+  asked[1]?.answer({ postid: "3" });
+  await flushPromises();
+  edit();
+  await vi.waitFor(() => expect(text()).toBe("old")); // as the post reads by now
 });

@@ -1,5 +1,4 @@
 import type { BlackboardInfo, BlackboardPost, BotCommand, RichMessage } from "@/common/contract/boardRecords";
-import type { Command } from "@/renderer/pages/blackboard/components/Input/editor/botCommands";
 import type { EditorValue } from "@/renderer/pages/blackboard/components/Input/editor/editorValue";
 import type { PostAuth } from "@/renderer/pages/blackboard/getPostAuth";
 
@@ -36,15 +35,6 @@ export type EditorData = {
 
 /** The same as it would be sent. */
 export type WrittenMessage = { readonly messages: readonly RichMessage[]; readonly wordNumber: number };
-
-/** The member wants to send it, be it allowed or not. */
-export type SendWish = {
-  readonly data: EditorData;
-  readonly canSend: boolean;
-  /** From the list of the bots' commands. */
-  readonly chosenCommand?: Command;
-  readonly syncToMain: boolean;
-};
 
 export type SendStatus = {
   readonly type: "post" | "reply";

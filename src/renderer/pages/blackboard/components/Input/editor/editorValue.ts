@@ -119,6 +119,21 @@ export const getWordNumber = (value: EditorValue): number =>
     return sum + (counts[child.type]?.() ?? 0);
   }, 0);
 
+/** As it reads. */
+export const textOf = (value: EditorValue): string =>
+  childrenOf(value)
+    .map((child) => {
+      if (isText(child)) return child.text;
+      const texts = {
+        mention: () => `@${(child as Mention).character}`,
+        hash: () => `#${(child as BoardLink).name}`,
+        botcommand: () => `${(child as BotCommandWord).cmd} `,
+        image: () => (child as Emoji).character,
+      };
+      return texts[child.type]?.() ?? "";
+    })
+    .join("");
+
 /** What may be a command, or -1: mentions, emoji and links to boards are in none. */
 export function getPlaintext(value: EditorValue): string | -1 {
   let text = "";

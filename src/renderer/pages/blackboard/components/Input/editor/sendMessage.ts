@@ -8,6 +8,7 @@ import {
 import type { EditorData, LettrioItem, SendStatus } from "@/renderer/pages/blackboard/components/Input/inputProps";
 import { FileType } from "@/renderer/items/DriveConstants";
 import type { DocLinkType } from "@/renderer/pages/blackboard/post/linkCards";
+import type { PostAuth } from "@/renderer/pages/blackboard/getPostAuth";
 import type { BoardWindow } from "@/renderer/pages/blackboard/boardWindow";
 import type { Api } from "@/renderer/platform/Api";
 
@@ -26,6 +27,14 @@ export function messagesOf({ data, imglist, lettrioItem }: EditorData): readonly
   const document = { doc_share_code: share_code, creator_id: creatorVid, creator_corp_id: corpid, doc_type: type, title };
   const link = { link_url: doc_url, title, "hx_richmessage_bb.NEW_GYDOC_MESSAGE": document };
   return [text, { contenttype: 13, "hx_richmessage_bb.LINK_MESSAGE": link }];
+}
+
+export const mostWords = 4000;
+
+/** Whether a text of so many signs is enough to be sent, by the board's rules. */
+export function isEnough(count: number, hasAttachment: boolean, { img, wordNum }: Pick<PostAuth, "img" | "wordNum">): boolean {
+  if (count > mostWords || count < wordNum || (img && !hasAttachment)) return false;
+  return count > 0 || hasAttachment;
 }
 
 const documentTypes: Partial<Record<DocLinkType, number>> = {

@@ -1,8 +1,8 @@
 import { Editor } from "@tiptap/core";
-import { Fragment, Slice } from "@tiptap/pm/model";
+import { Fragment, Slice, type Node, type Schema } from "@tiptap/pm/model";
 import { TextSelection, type EditorState } from "@tiptap/pm/state";
 import type { EditorView } from "@tiptap/pm/view";
-import { onBeforeUnmount, onMounted, shallowRef, watch, type ShallowRef } from "vue";
+import { onBeforeUnmount, onMounted, shallowRef, type ShallowRef } from "vue";
 import { openDocument } from "@/renderer/editor/shared/openDocument";
 import type { Command } from "@/renderer/pages/blackboard/components/Input/editor/botCommands";
 import {
@@ -15,10 +15,9 @@ import { findTrigger, type Trigger } from "@/renderer/pages/blackboard/component
 import { messageElements } from "@/renderer/pages/blackboard/components/Input/editor/messageElements";
 
 type TextOptions = {
-  readonly initial: EditorValue;
+  /** Begins with it, and changes it. */
+  readonly value: ShallowRef<EditorValue>;
   readonly label: () => string;
-  /** It takes no keys, and keeps its text. */
-  readonly isResting: () => boolean;
   readonly commands: () => readonly Command[];
   /** Answers whether it has done something. */
   readonly onEnter: () => boolean;
@@ -57,8 +56,7 @@ function inOneParagraph(pasted: Slice, { state: { schema } }: EditorView): Slice
 
 /** The text of a message, in an element of the page. */
 export function useMessageText(place: Readonly<ShallowRef<HTMLElement | null>>, options: TextOptions) {
-  const { initial, label, isResting, commands } = options;
-  const value = shallowRef(initial);
+  const { value, label, commands } = options;
   const trigger = shallowRef<CaretTrigger>();
   let editor: Editor | undefined;
 
@@ -79,7 +77,6 @@ export function useMessageText(place: Readonly<ShallowRef<HTMLElement | null>>, 
     editor = new Editor({
       element: place.value,
       extensions: messageElements({ keys, commands }),
-      editable: !isResting(),
       editorProps: {
         attributes: () => ({ role: "textbox", "aria-multiline": "true", "aria-label": label() }),
         scrollMargin: 20,
@@ -91,32 +88,42 @@ export function useMessageText(place: Readonly<ShallowRef<HTMLElement | null>>, 
       onUpdate: ({ editor: { state } }) => (value.value = valueOf(state.doc.toJSON())),
       onTransaction: ({ editor: { state } }) => (trigger.value = triggerIn(state)),
     });
-    openDocument(editor, documentOf(initial));
+    openDocument(editor, documentOf(value.value));
   });
   onBeforeUnmount(() => editor?.destroy());
-  let hadFocus = false;
-  watch(isResting, (rests) => {
-    if (rests) hadFocus = editor?.view.hasFocus() ?? false;
-    editor?.setEditable(!rests, false);
-    if (!rests && hadFocus) editor?.view.focus(); // a text that can't be written loses the keyboard
-  });
+
+  const nodesOf = (children: readonly EditorChild[], schema: Schema): readonly Node[] =>
+    (documentOf([{ children }]).content?.[0]?.content ?? []).map((node) => schema.nodeFromJSON(node));
 
   /** Puts it in place of that part of the text, or of the selection; the caret goes behind it. */
   function put(children: readonly EditorChild[], range?: { readonly from: number; readonly to: number }): void {
     if (!editor) return;
     const { schema, tr, selection } = editor.state;
-    const content = documentOf([{ children }]).content?.[0]?.content ?? [];
     const { from, to } = range ?? selection;
-    const nodes = content.map((node) => schema.nodeFromJSON(node));
+    const nodes = nodesOf(children, schema);
     const end = nodes.reduce((at, { nodeSize }) => at + nodeSize, from);
     tr.replaceWith(from, to, nodes);
     editor.view.dispatch(tr.setSelection(TextSelection.create(tr.doc, end)).scrollIntoView());
   }
 
   return {
-    value,
     trigger,
     put,
+    /** Before all that stands there. The caret stays in its text, and nothing of it can be undone. */
+    putFirst(children: readonly EditorChild[]): void {
+      if (!editor) return;
+      const { schema, tr } = editor.state;
+      editor.view.dispatch(
+        tr
+          .insert(1, [...nodesOf(children, schema)])
+          .setMeta("addToHistory", false)
+          .scrollIntoView(),
+      );
+    },
+    /** Done when no input method is at work. */
+    async composed(): Promise<void> {
+      while (editor && !editor.isDestroyed && editor.view.composing) await new Promise((resolve) => setTimeout(resolve, 50));
+    },
     putAll: (children: readonly EditorChild[]): void => put(children, { from: 1, to: (editor?.state.doc.content.size ?? 2) - 1 }),
     focus: (): void => editor?.view.focus(),
     caretTo({ clientX: left, clientY: top }: MouseEvent): void {

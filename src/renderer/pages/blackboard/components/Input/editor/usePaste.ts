@@ -9,7 +9,7 @@ import { isPictureName, lastPart } from "@/renderer/pages/blackboard/components/
 import { readCopiedHtml, type ReadMessages } from "@/renderer/pages/blackboard/components/Input/editor/readCopiedHtml";
 import { cardOf } from "@/renderer/pages/blackboard/components/Input/editor/sendMessage";
 import type { useDriveItems } from "@/renderer/pages/blackboard/components/Input/editor/useDriveItems";
-import type { usePictures } from "@/renderer/pages/blackboard/components/Input/editor/usePictures";
+import type { Pictures } from "@/renderer/pages/blackboard/components/Input/editor/createPictures";
 import type { LettrioItem } from "@/renderer/pages/blackboard/components/Input/inputProps";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
@@ -18,7 +18,7 @@ import { useFailureNote } from "@/renderer/platform/useFailureNote";
 type Host = {
   readonly put: (children: readonly EditorChild[]) => void;
   readonly caretTo: (event: DragEvent) => void;
-  readonly pictures: ReturnType<typeof usePictures>;
+  readonly pictures: Pictures;
   readonly setCard: (card: LettrioItem) => void;
   readonly drive: ReturnType<typeof useDriveItems>;
 };

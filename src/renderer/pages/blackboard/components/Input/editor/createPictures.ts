@@ -1,27 +1,32 @@
-import { computed, shallowRef } from "vue";
+import { computed, shallowRef, type ShallowRef } from "vue";
 import { boardPaths, boardPictureFolders } from "@/common/wire/boards";
-import { useMessages } from "@/renderer/components/overlay/overlays";
+import type { Messages } from "@/renderer/components/overlay/messages";
 import { isPictureName, lastPart } from "@/renderer/pages/blackboard/components/Input/editor/pictureNames";
+import { newToken } from "@/renderer/pages/blackboard/components/Input/editor/sendMessage";
 import type { InputPicture } from "@/renderer/pages/blackboard/components/Input/inputProps";
 import { isTold } from "@/renderer/platform/api/frame";
 import { Logger } from "@/renderer/platform/Logger";
-import { usePlatform } from "@/renderer/platform/platform";
+import type { Platform } from "@/renderer/platform/platform";
 import { measurePicture } from "@/renderer/utils/measurePicture";
 
-/** Without `file_id` it is on its way, or has failed. */
 type Picture = Omit<InputPicture, "file_id" | "url"> & {
-  readonly key: number;
   /** Where it is shown from. */
   readonly address: string;
   readonly url?: string;
   readonly path?: string;
-  readonly file_id?: string;
-  readonly hasFailed?: boolean;
+  /** Without `file_id` it is on its way, or has failed. */
+  readonly state: ShallowRef<{ readonly file_id?: string; readonly hasFailed?: boolean }>;
+  way?: Promise<void>;
 };
 
-const most = 9;
+type Host = Pick<Platform, "Api" | "Logic" | "getGlobal"> & Pick<Messages, "toast">;
+export type Pictures = ReturnType<typeof createPictures>;
+
+export const mostPictures = 9;
 const mostBytes = 10 * 2 ** 20;
 const logger = new Logger("renderer/pages/blackboard/usePictures");
+
+const hasArrived = ({ state }: Picture): boolean => state.value.file_id !== undefined;
 
 async function readBase64(file: Blob): Promise<string> {
   const reader = new FileReader();
@@ -33,41 +38,34 @@ async function readBase64(file: Blob): Promise<string> {
   return (await read).replace(/^[^,]*,/, "");
 }
 
-/** The pictures that go with a message. They go up as soon as they are added. */
-export function usePictures(initial: readonly InputPicture[], hasCard: () => boolean) {
-  const { Api, Logic, getGlobal } = usePlatform();
-  const { toast } = useMessages();
+/** The pictures that go with a message. They go up as soon as they are added, also after its editor has gone. */
+export function createPictures({ Api, Logic, getGlobal, toast }: Host, initial: readonly InputPicture[], hasCard: () => boolean) {
   const addressOf = (file_id: string): string =>
     `${Logic.serverBase}${boardPaths.downloadPic}?${new URLSearchParams({ file_id, auto_orient: "true" })}`;
 
-  let lastKey = 0;
-  const stored = (picture: InputPicture): Picture => ({
+  const stored = ({ file_id, ...picture }: InputPicture): Picture => ({
     ...picture,
-    key: ++lastKey,
-    address: picture.url ?? addressOf(picture.file_id),
+    address: picture.url ?? addressOf(file_id),
+    state: shallowRef({ file_id }),
   });
   const list = shallowRef<readonly Picture[]>(initial.map(stored));
-  const ways = new Map<number, Promise<void>>();
   /** What the member has brought and is still being read: it may become pictures, text or a card. */
   const arrivals = new Set<Promise<void>>();
   let lostCount = 0;
   const tellFailure = (message: string): void => void toast({ type: "error", message });
 
-  const change = (key: number, changed: Partial<Picture>): void =>
-    void (list.value = list.value.map((one) => (one.key === key ? { ...one, ...changed } : one)));
-
-  async function goUp({ key, path = "" }: Picture): Promise<void> {
-    change(key, { hasFailed: false });
+  async function goUp({ path = "", state }: Picture): Promise<void> {
+    state.value = {};
     try {
       const { file_id } = (await Api.uploadPic({ path })) ?? {};
       if (!file_id) throw new Error("the picture has got no id");
-      change(key, { file_id });
+      state.value = { file_id };
     } catch (error) {
       logger.error("uploadPic error", error);
-      change(key, { hasFailed: true });
+      state.value = { hasFailed: true };
     }
   }
-  const start = (picture: Picture): void => void ways.set(picture.key, goUp(picture));
+  const start = (picture: Picture): void => void (picture.way = goUp(picture));
 
   /** How many more there may be; says so when there are too many. */
   function roomFor(wanted: number): number {
@@ -75,15 +73,16 @@ export function usePictures(initial: readonly InputPicture[], hasCard: () => boo
       tellFailure("图片和文档不能同时发送");
       return 0;
     }
-    const free = most - list.value.length;
+    const free = mostPictures - list.value.length;
     if (wanted > free) tellFailure("最多添加9张图片");
     return Math.min(wanted, free);
   }
 
   async function addContent(path: string, base64: string): Promise<void> {
     const address = `data:image/png;base64,${base64}`; // browsers look at the bytes alone
-    const picture = { key: ++lastKey, file_name: lastPart(path), path, address, ...(await measurePicture(address)) };
-    if (list.value.length >= most) return;
+    const size = await measurePicture(address);
+    if (list.value.length >= mostPictures) return;
+    const picture: Picture = { file_name: lastPart(path), path, address, ...size, state: shallowRef({}) };
     list.value = [...list.value, picture];
     start(picture);
   }
@@ -124,7 +123,7 @@ export function usePictures(initial: readonly InputPicture[], hasCard: () => boo
 
   async function writeDown(base64: string): Promise<string> {
     const userData = await getGlobal("mainProcessModule").CommonController.getPath("userData");
-    const path = `${userData}/${boardPictureFolders[1]}/${Date.now()}_${lastKey}.png`;
+    const path = `${userData}/${boardPictureFolders[1]}/${newToken()}.png`;
     return (await Api.writeFileBase64Str(path, base64)) || path;
   }
 
@@ -132,15 +131,15 @@ export function usePictures(initial: readonly InputPicture[], hasCard: () => boo
     list,
     /** Those that have arrived. */
     imglist: computed((): readonly InputPicture[] =>
-      list.value.flatMap(({ file_id, file_name, width, height, url }) =>
-        file_id ? [{ file_id, file_name, width, height, ...(url && { url }) }] : [],
+      list.value.flatMap(({ state: { value }, file_name, width, height, url }) =>
+        value.file_id ? [{ file_id: value.file_id, file_name, width, height, ...(url && { url }) }] : [],
       ),
     ),
     tiles: computed(() =>
-      list.value.map(({ address: url, file_id, hasFailed }) => ({
+      list.value.map(({ address: url, state: { value } }) => ({
         url,
-        failed: hasFailed,
-        ...(!file_id && !hasFailed && { progress: 25 }),
+        failed: value.hasFailed,
+        ...(!value.file_id && !value.hasFailed && { progress: 25 }),
       })),
     ),
     addPaths,
@@ -167,13 +166,13 @@ export function usePictures(initial: readonly InputPicture[], hasCard: () => boo
       const arrival = bringing.catch(noteLoss).finally(() => arrivals.delete(arrival));
       arrivals.add(arrival);
     },
-    isSettled: (): boolean => arrivals.size === 0 && list.value.every(({ file_id }) => file_id !== undefined),
+    isSettled: (): boolean => arrivals.size === 0 && list.value.every(hasArrived),
     /** Whether all that the member has brought is there, once nothing is on its way. */
     async settled(): Promise<boolean> {
       const lostBefore = lostCount;
       while (arrivals.size > 0) await Promise.all(arrivals);
-      await Promise.all(ways.values());
-      return lostCount === lostBefore && list.value.every(({ file_id }) => file_id !== undefined);
+      for (const { way } of list.value) await way;
+      return lostCount === lostBefore && list.value.every(hasArrived);
     },
   };
 }

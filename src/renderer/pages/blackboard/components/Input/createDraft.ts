@@ -1,0 +1,104 @@
+import { computed, effectScope, shallowRef, watch, type ComputedRef, type ShallowRef } from "vue";
+import type { Command } from "@/renderer/pages/blackboard/components/Input/editor/botCommands";
+import { createPictures, mostPictures, type Pictures } from "@/renderer/pages/blackboard/components/Input/editor/createPictures";
+import {
+  childrenOf,
+  isEmpty,
+  isText,
+  type EditorChild,
+  type EditorValue,
+} from "@/renderer/pages/blackboard/components/Input/editor/editorValue";
+import type { EditorData, LettrioItem } from "@/renderer/pages/blackboard/components/Input/inputProps";
+
+/** What shows the text of a draft. */
+type DraftEditor = {
+  readonly put: (children: readonly EditorChild[]) => void;
+  /** Before all that stands there. The caret stays in its text. */
+  readonly putFirst: (children: readonly EditorChild[]) => void;
+  /** Done when no input method is at work there. */
+  readonly composed: () => Promise<void>;
+};
+
+/**
+ * A message from its first letter until the server has it. Its editor may go before: what is still on its way into it, pictures or
+ * what was pasted, arrives here all the same.
+ */
+export type Draft = {
+  readonly id: number;
+  readonly text: ShallowRef<EditorValue>;
+  readonly card: ShallowRef<LettrioItem | undefined>;
+  readonly pictures: Pictures;
+  readonly data: ComputedRef<EditorData>;
+  /** A reply that also goes to the board's posts. */
+  readonly syncToMain: ShallowRef<boolean>;
+  /** From the list: of two commands with one word it is the one that was meant. */
+  chosenCommand?: Command | undefined;
+  /** By it the server knows the message: sent once more it is the same one. */
+  token: string | undefined;
+  editor?: DraftEditor | undefined;
+  readonly hasNothing: () => boolean;
+  /** At the caret, else at the end. */
+  readonly put: (children: readonly EditorChild[]) => void;
+  /** Takes in what was written before it. Answers whether the two go together. */
+  readonly takeIn: (earlier: Draft) => boolean;
+  readonly end: () => void;
+};
+
+let lastId = 0;
+
+export function createDraft(
+  host: Parameters<typeof createPictures>[0],
+  initial: EditorData,
+  onChange: () => void,
+  token?: string,
+): Draft {
+  const text = shallowRef<EditorValue>(initial.data);
+  const card = shallowRef(initial.lettrioItem);
+  const pictures = createPictures(host, initial.imglist, () => card.value !== undefined);
+  const data = computed((): EditorData => ({
+    data: text.value,
+    imglist: pictures.imglist.value,
+    ...(card.value && { lettrioItem: card.value }),
+  }));
+  const scope = effectScope(true); // no editor ends it
+  scope.run(() => watch(data, onChange, { flush: "sync" }));
+
+  const draft: Draft = {
+    id: ++lastId,
+    text,
+    card,
+    pictures,
+    data,
+    syncToMain: shallowRef(false),
+    token,
+    hasNothing: () => isEmpty(text.value) && pictures.list.value.length === 0 && card.value === undefined,
+    put(children) {
+      if (draft.editor) draft.editor.put(children);
+      else text.value = joined(childrenOf(text.value), children);
+    },
+    takeIn(earlier) {
+      const shown = [...earlier.pictures.list.value, ...pictures.list.value];
+      const cards = [earlier.card.value, card.value].flatMap((one) => one ?? []);
+      if (shown.length > mostPictures || cards.length > (shown.length > 0 ? 0 : 1)) return false;
+      if (!isEmpty(earlier.text.value)) {
+        const first = [...childrenOf(earlier.text.value), ...(isEmpty(text.value) ? [] : [{ text: "\n" }])];
+        if (draft.editor) draft.editor.putFirst(first);
+        else text.value = joined(first, childrenOf(text.value));
+      }
+      pictures.list.value = shown;
+      card.value = cards[0];
+      draft.syncToMain.value ||= earlier.syncToMain.value;
+      draft.chosenCommand ??= earlier.chosenCommand;
+      return true;
+    },
+    end: () => scope.stop(),
+  };
+  return draft;
+}
+
+function joined(first: readonly EditorChild[], then: readonly EditorChild[]): EditorValue {
+  const [last, next] = [first.at(-1), then[0]];
+  const areOneText = last && next && isText(last) && isText(next);
+  const children = areOneText ? [...first.slice(0, -1), { text: last.text + next.text }, ...then.slice(1)] : [...first, ...then];
+  return [{ children }];
+}
