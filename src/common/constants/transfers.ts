@@ -15,6 +15,7 @@ export const MSG_MISSION = {
   // Inside the local service.
   SYNCED: "MissionManagerSynced",
   FILE_MOVED: "MissionFileMoved",
+  REFUSED: "MissionRefused",
 } as const;
 
 /** A long operation on files. */

@@ -2,7 +2,6 @@ import { basename, join } from "node:path";
 import { MSG_FILE, SyncFlag, TransformSubState, VersionState } from "@/common/constants/fileItem";
 import type { ServiceOf } from "@/common/contract/calls";
 import type { FileHistoryRecord, PathSegment } from "@/common/contract/fileManager";
-import type { RowStates } from "@/common/contract/fileRow";
 import type { SseMessage } from "@/common/contract/sseMessages";
 import { foldName } from "@/common/foldName";
 import { isUnreachable } from "@/common/node/exchange";
@@ -22,6 +21,7 @@ import type { FilePlaces } from "@/node/service/filelist/FilePlaces";
 import type { DriveTree } from "@/node/service/copies/DriveTree";
 import { pathBelow, type FileUtils } from "@/node/service/disk/FileUtils";
 import type { LocalCopies } from "@/node/service/copies/LocalCopies";
+import { statesOf } from "@/node/service/copies/statesOf";
 import { look } from "@/node/service/disk/Stats";
 import type { SignIn } from "@/node/service/login/SignIn";
 import type { MissionInitiator } from "@/node/service/file/MissionInitiator";
@@ -53,14 +53,6 @@ const filesAtOnce = 128;
 /** Has a copy here, or a transfer that is not over and done with. A folder holds many that have neither. */
 const isAround = ({ diskPath, versionState, transformSubState }: FileItem): boolean =>
   diskPath !== "" || versionState !== VersionState.Not_Synced_Download || transformSubState !== TransformSubState.Idle;
-
-/** All that pages need to hear of thousands of files at once. */
-const statesOf = ({ local_id, versionState, transformState, transformSubState }: FileItem): RowStates => ({
-  local_id,
-  versionState,
-  transformState,
-  transformSubState,
-});
 
 const virusCheckMs = 5_000;
 

@@ -1,5 +1,7 @@
 import { basename, dirname, extname, join } from "node:path";
-import { SyncFlag, VersionState } from "@/common/constants/fileItem";
+import { MSG_FILE, SyncFlag, VersionState } from "@/common/constants/fileItem";
+import { UploadError } from "@/common/constants/MissionErrorCode";
+import type { SseMessage } from "@/common/contract/sseMessages";
 import { MSG_MISSION } from "@/common/constants/transfers";
 import { Logger } from "@/common/logsink";
 import { lumiq } from "@/common/lumiq";
@@ -9,10 +11,13 @@ import { conflictName } from "@/node/service/disk/conflictName";
 import { CopyBases } from "@/node/service/copies/CopyBases";
 import type { LocalFiles } from "@/node/service/copies/createLocalFiles";
 import type { DriveTree } from "@/node/service/copies/DriveTree";
+import type { FileEvents } from "@/node/service/copies/FileEvents";
+import { statesOf } from "@/node/service/copies/statesOf";
 import { look } from "@/node/service/disk/Stats";
 import type { Turn } from "@/node/service/disk/Turn";
 import type { FileAuthManager } from "@/node/service/fileauth/FileAuthManager";
 import type { SignIn } from "@/node/service/login/SignIn";
+import type { MissionItem } from "@/node/service/transfer/MissionItem";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
 import { isGoingUp } from "@/node/service/transfer/TransferState";
 
@@ -23,7 +28,10 @@ type ConflictParts = {
   readonly tree: Pick<DriveTree, "isReserved">;
   readonly missions: Pick<MissionManager, "download" | "emitMessage" | "forget" | "on" | "stateOf">;
   readonly boxes: Pick<DriveBoxes, "showKeptAside" | "showKeptPrivate">;
-  readonly rights: Pick<FileAuthManager, "isUploadableFolder">;
+  readonly rights: Pick<FileAuthManager, "getFileRoleInfo" | "isUploadableFolder">;
+  readonly fileEvents: Pick<FileEvents, "emit">;
+  /** Tells the pages. */
+  readonly broadcast: (message: SseMessage) => void;
 };
 
 /** Gives members' own versions of files names of their own, so that the server's can come. */
@@ -39,6 +47,25 @@ export class ConflictCopies {
     parts.missions.on(MSG_MISSION.FILE_MOVED, (mission, conflictPath) => {
       if (conflictPath !== "") void this.tellOfDownload(mission.fileItemId, conflictPath);
     });
+    parts.missions.on(MSG_MISSION.REFUSED, (mission) => {
+      if (mission.transmitErrorCode === UploadError.NIMBRA_CGI_ERROR_NOT_PERMISSION) void this.keepRefused(mission);
+    });
+  }
+
+  /** The folder takes edits, but the member may no longer change this file. Nor may others read it, perhaps. */
+  private async keepRefused({ fileItemId: id, fileItemRemoteId: fileId }: MissionItem): Promise<void> {
+    const { boxes, disk, fileEvents, rights, signIn } = this.parts;
+    try {
+      // By this the server's version comes again, or doesn't.
+      await rights.getFileRoleInfo([fileId]).catch((error: unknown) => this.log.warn("the stored right counts", fileId, error));
+      const row = await signIn.tables.files.getFileItemById(id);
+      if (!row || row.diskPath === "") return;
+      const kept = await this.putAsidePrivately(row);
+      if (kept) boxes.showKeptAside(kept, kept);
+      else if (kept === undefined) fileEvents.emit("PLACES_DOUBTED", [disk.copyPath(row)]);
+    } catch (error) {
+      this.log.error("an edit that was refused is left for the next comparison", fileId, error);
+    }
   }
 
   /** The member has saved while a colleague's version came. */
@@ -145,7 +172,8 @@ export class ConflictCopies {
       return true;
     });
     if (!isWanted) return;
-    if (mayCome) await missions.download([row], "DriveIndexer");
-    else await files.updateFileSyncFlag(row, SyncFlag.Sync); // it comes once the member may have it again
+    if (mayCome) return missions.download([row], "DriveIndexer");
+    await files.updateFileSyncFlag(row, SyncFlag.Sync); // it comes once the member may have it again
+    this.parts.broadcast({ type: MSG_FILE.FILE_UPDATE, data: [statesOf(row)] }); // no transfer tells that the copy is gone
   }
 }

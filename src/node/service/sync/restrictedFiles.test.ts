@@ -11,7 +11,9 @@ import {
 } from "node:fs";
 import { dirname, join, relative } from "node:path";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { TransformSubState } from "@/common/constants/fileItem";
+import { MSG_FILE, TransformSubState } from "@/common/constants/fileItem";
+import { Vorlix_FileCreateFunc } from "@/common/wire/files";
+import { DriveResult } from "@/common/wire/results";
 import { Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/spaces";
 import { openTestMember, type TestMember } from "@/node/service/member.fixture";
 import { settle, shortTimes } from "@/node/service/sync/drive.fixture";
@@ -156,3 +158,32 @@ test.each([
   await settle(member);
   expect([await seenBy(third), told().includes("部分文件仅保存在本机")]).toEqual([[], !isServers]);
 });
+
+test.each([
+  { right: AuthType.kDownload, copy: "old", isToldEarly: false },
+  { right: AuthType.kDownload, copy: "old", isToldEarly: true },
+  { right: AuthType.kPreviewOnly, copy: undefined, isToldEarly: false },
+])(
+  "an edit of a file that the member may no longer change stays here, and they hear of it (right $right, refused early: $isToldEarly)",
+  async (one) => {
+    const { control, colleague, signIn, tables, vid } = member;
+    write("k.txt", "old");
+    await settle(member);
+    const id = await idOf("k.txt");
+    await control.limitFile(colleague, id, { [vid]: one.right });
+    const registration = { peer: "drive", name: "disk/filecreate", func: Vorlix_FileCreateFunc.kNewCreateFile } as const;
+    if (one.isToldEarly) await control.misbehave({ ...registration, misdeed: { kind: "ret", ret: DriveResult.notAllowed } });
+    write("k.txt", "mine");
+    await settle(member);
+    await control.behave();
+    await settle(member);
+    expect(keptHere()).toEqual({ "资料/k.txt": "mine" });
+    expect(told()).toContain("当前权限无法修改该文件");
+    expect([await seenBy(colleague), (await control.contentOf(id)).sizeBytes]).toEqual([["k.txt"], 3]);
+    const path = join(folder, "k.txt");
+    expect(existsSync(path) ? readFileSync(path, "utf8") : undefined).toBe(one.copy);
+    const { local_id, versionState } = (await tables.files.getFileItemByRemoteFileId(id))!;
+    const data = [expect.objectContaining({ local_id, versionState })];
+    expect(signIn.told.findLast(({ type }) => type === MSG_FILE.FILE_UPDATE)).toEqual({ type: MSG_FILE.FILE_UPDATE, data });
+  },
+);

@@ -33,7 +33,7 @@ import type { MissionRows, UploadSource } from "@/node/service/transfer/MissionR
 import { SaveAs, type SaveAsFollower, type SaveAsParts } from "@/node/service/transfer/SaveAs";
 import { isAtWork, readState, type TransferState } from "@/node/service/transfer/TransferState";
 
-const { ADD, CANCEL, COMPLETE, CONFLICT, DELETE, ERROR, PEND, SIGNING, START, STOP, SYNCED, SYNCING } = MSG_MISSION;
+const { ADD, CANCEL, COMPLETE, CONFLICT, DELETE, ERROR, PEND, REFUSED, SIGNING, START, STOP, SYNCED, SYNCING } = MSG_MISSION;
 const { Synced_LocalChanged, Synced_UpToDate, Not_Synced_Upload } = VersionState;
 const { kEntryDir } = Vldiskfilecomm_EntryType;
 const { kObjectDeleted } = Vldiskfilecomm_ObjectStatus;
@@ -252,7 +252,7 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
   }
 
   /** Tells the service and the windows. */
-  emitMessage<Name extends Exclude<keyof MissionEvents, typeof ERROR | typeof START>>(
+  emitMessage<Name extends Exclude<keyof MissionEvents, typeof ERROR | typeof REFUSED | typeof START>>(
     name: Name,
     ...args: Parameters<MissionEvents[Name]>
   ): void {
@@ -545,7 +545,9 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
     refused: (mission) => {
       // Without a code it would look like a wish of the member.
       if (mission.transmitErrorCode === 0) mission.noteError(UploadError.NIMBRA_CGI_ERROR_AFTER_CARGON_SUCCEED);
-      this.del(mission.fileItemId).catch((error: unknown) => this.log.warn("a refused upload is left", error));
+      this.del(mission.fileItemId)
+        .then(() => this.emit(REFUSED, mission))
+        .catch((error: unknown) => this.log.warn("a refused upload is left", error));
     },
   };
 

@@ -5,7 +5,10 @@ import type { MissionRecord } from "@/common/contract/missionManager";
 import { inChunks } from "@/common/utils/inChunks";
 import type { MissionItem } from "@/node/service/transfer/MissionItem";
 
-type Name = Exclude<(typeof MSG_MISSION)[keyof typeof MSG_MISSION], (typeof MSG_MISSION)["CONFLICT" | "SYNCED" | "FILE_MOVED"]>;
+type Name = Exclude<
+  (typeof MSG_MISSION)[keyof typeof MSG_MISSION],
+  (typeof MSG_MISSION)["CONFLICT" | "SYNCED" | "FILE_MOVED" | "REFUSED"]
+>;
 
 const { ADD, CANCEL, DELETE, PEND, SIGNING, START, STOP, SYNCING } = MSG_MISSION;
 /** What a member has asked for is seen at once. */

@@ -103,7 +103,10 @@ export class Uploader extends Events<UploaderEvents> {
     blocks.on("fileSign", ({ raw }, percent) => ifHeld(raw, () => this.noteSigning(raw, percent)));
     blocks.on("fileUpload", (_percent, { raw, uploadedSize }) => ifHeld(raw, () => this.emit("Upload", raw, uploadedSize)));
     blocks.on("fileComplete", (file) => ifHeld(file.raw, () => void this.report(file)));
-    blocks.on("fileError", ({ raw }, error) => ifHeld(raw, () => this.fail(raw, error)));
+    blocks.on("fileError", ({ raw }, error) => {
+      const isForbidden = raw.isOverrideUpload && error.errorCode === NIMBRA_CGI_ERROR_NOT_PERMISSION;
+      ifHeld(raw, () => (isForbidden ? void this.giveUp(raw) : this.fail(raw, error)));
+    });
     blocks.on("httpError", reportBlock);
   }
 
@@ -206,25 +209,29 @@ export class Uploader extends Events<UploaderEvents> {
 
   private async takeRefusal(mission: Upload, error: Error & { readonly ret?: number }): Promise<void> {
     const { ret } = error;
-    const { repair } = this.parts;
-    const { fileItemRemoteId: fileId, isOverrideUpload } = mission;
     this.log.error("uploader result error", { ret, sha: mission.sha, md5: mission.md5 }, error);
     lumiq.onEvent("fileCreate_result_fail", { errorCode: ret ?? "" });
     const isGone = ret === NimbraCGIError.FILE_NOT_FOUND;
-    if (isOverrideUpload && (isGone || ret === NimbraCGIError.NOT_PERMISSION)) {
-      await (isGone ? repair.handleFileNotFound(fileId) : repair.handleFileNotPermission(fileId)).catch((reason: unknown) =>
-        this.log.error("the row of a refused file is as it was", reason),
-      );
-      this.runs.delete(mission);
-      if (!isGone) mission.noteError(NIMBRA_CGI_ERROR_NOT_PERMISSION);
-      return this.emit("Cancel", mission);
-    }
+    if (mission.isOverrideUpload && (isGone || ret === NimbraCGIError.NOT_PERMISSION)) return this.giveUp(mission, isGone);
     if (isRefusal(error)) mission.noteRefusal();
     // It was registered before a colleague's newer version brought another key.
     if (isRefusal(error) && this.runs.get(mission)?.isResumed) return this.add(mission);
     // Nothing was reported: its registration could not be stored.
     if (isDiskFull(error)) return this.fail(mission, failure(error, UploadError.NIMBRA_CGI_ERROR_DRIVE_OVER_CAPACITY));
     this.fail(mission, failure(error, reportErrors.get(ret) ?? UploadError.NIMBRA_CGI_ERROR_AFTER_CARGON_SUCCEED));
+  }
+
+  /** The file that was to get a new version is gone, or the member may not change it any more. */
+  private async giveUp(mission: Upload, isGone = false): Promise<void> {
+    const { fileItemRemoteId: fileId } = mission;
+    const { repair } = this.parts;
+    await (isGone ? repair.handleFileNotFound(fileId) : repair.handleFileNotPermission(fileId)).catch((reason: unknown) =>
+      this.log.error("the row of a refused file is as it was", reason),
+    );
+    this.runs.delete(mission);
+    this.signingMap.delete(mission);
+    if (!isGone) mission.noteError(NIMBRA_CGI_ERROR_NOT_PERMISSION);
+    this.emit("Cancel", mission);
   }
 
   private fail(mission: Upload, error: TransferFailure): void {

@@ -19,6 +19,9 @@ export type MissionEvents = {
   /** Now it is. The path is that of the member's own version, if they had changed the copy that was replaced; else empty. */
   [Name in Names["FILE_MOVED"]]: (mission: Download, conflictPath: string) => void;
 } & {
+  /** The new version of a file. Nothing of the upload is left but why. */
+  [Name in Names["REFUSED"]]: One;
+} & {
   [Name in Names["ERROR"]]: (mission: MissionItem, error: TransferFailure) => void;
 } & {
   /** The colleague's file, the member's, and the upload if there was one. */
