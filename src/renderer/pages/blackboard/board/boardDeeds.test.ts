@@ -3,8 +3,10 @@ import { expect, test, vi } from "vitest";
 import { h, ref } from "vue";
 import type { BlackboardInfo } from "@/common/contract/boardRecords";
 import AddTag from "@/renderer/pages/blackboard/board/AddTag.vue";
+import BoardDetail from "@/renderer/pages/blackboard/board/BoardDetail.vue";
 import BlackboardMoreMenu from "@/renderer/pages/blackboard/board/BlackboardMoreMenu.vue";
 import { openBoardPage } from "@/renderer/pages/blackboard/boardPage.fixture";
+import InputDialog from "@/renderer/pages/blackboard/frame/InputDialog.vue";
 
 const [creator, admin, member, stranger] = ["9", "8", "7", "6"] as const;
 const [bot, otherBot] = [1, 2].map((n) => String((39n << 48n) + BigInt(n))) as [string, string];
@@ -158,4 +160,25 @@ test("a tag without a text keeps its dialog, which has an answer once there is a
   await vi.waitFor(() => expect(made).toHaveBeenCalled());
   expect(heard).toHaveBeenCalledOnce();
   expect(service.mock.calls.at(-1)?.[1]).toMatchObject([{ text: "一二三四五六七八" }]);
+});
+
+test("a name that another board of the team has stays in its dialog, to be mended", async () => {
+  let duplicate_name_id: string | undefined = "2";
+  const info = board();
+  await openBoardPage(() => [h(BoardDetail, { info, isFollowed: true }), h(InputDialog)], {
+    service: (method) => (method.endsWith("modifyBlackboard") ? { duplicate_name_id } : undefined),
+    prepare: ({ store }) => store.commit("setWHOAMI", creator),
+  });
+  const field = () => document.querySelector<HTMLInputElement>("[role=dialog] input");
+  document.querySelector<HTMLElement>("[aria-label=修改名称]")?.click();
+  await flushPromises();
+  field()!.value = "量产";
+  field()!.dispatchEvent(new Event("input"));
+  await flushPromises();
+  await press("确定");
+  await vi.waitFor(() => expect(document.body.textContent).toContain("当前团队已经有同名的dez了"));
+  expect(field()?.value).toBe("量产");
+  duplicate_name_id = undefined;
+  await press("确定");
+  await vi.waitFor(() => expect(field()).toBeNull());
 });

@@ -102,14 +102,17 @@ export function useBoardDeeds() {
   }
 
   /** Answers whether the board has the name now. */
+  /** Fails when the board keeps its name. The member has been told why. */
   async function rename({ blackboard_id }: BlackboardInfo, name: string): Promise<void> {
-    try {
-      const answer = await Api.modifyBlackboard({ info: { blackboard_id, name } });
-      if (answer?.duplicate_name_id) toast({ type: "error", message: "当前团队已经有同名的dez了" });
-      else noticeCenter.preconsume("BLACKBOARD_CHANGE", { blackid: blackboard_id });
-    } catch (error) {
+    const answer = await Api.modifyBlackboard({ info: { blackboard_id, name } }).catch((error: unknown) => {
       tellFailure(error, "修改失败, 请稍后重试");
+      throw error;
+    });
+    if (answer?.duplicate_name_id) {
+      toast({ type: "error", message: "当前团队已经有同名的dez了" });
+      throw new Error("the team has a board of that name");
     }
+    noticeCenter.preconsume("BLACKBOARD_CHANGE", { blackid: blackboard_id });
   }
 
   return { hasHalyx, forward, makePrivate, archive, quitBlackboard, deleteBlackboard, setNewPostNotify, rename };

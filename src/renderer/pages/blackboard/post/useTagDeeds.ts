@@ -38,12 +38,15 @@ export function useTagDeeds(post: () => BlackboardPost) {
     tags: computed(() => tags.value),
     readTags,
     switchTag: (tag: BoardTag, isWanted: boolean): Promise<void> => putTag(tag, isWanted).catch(tellFailure),
-    async createTag(text: string): Promise<void> {
+    /** Answers whether there is such a tag now. Otherwise the member has been told. */
+    async createTag(text: string): Promise<boolean> {
       try {
         await Api.createBlackboardTag({ ...place(), text });
         tell(true);
+        return true;
       } catch (error) {
         tellFailure(error);
+        return false;
       }
     },
     async deleteTag(tag: BoardTag): Promise<void> {

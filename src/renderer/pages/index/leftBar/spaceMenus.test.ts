@@ -88,3 +88,26 @@ test("the announcement of the space that was clicked is written, whichever is on
   expect(store.state.announce.dataTransportToAnnounce).toMatchObject({ curSpaceId: "b", isFromLeftBar: true });
   expect(JSON.stringify(bridge.sent)).toContain("whiteBoard.html");
 });
+
+test("a name that the server refuses for a space stays in its dialog", async () => {
+  let isRefused = true;
+  const { choose, settle } = await openMenu((method) => {
+    if (!method.endsWith("renameRoom")) return undefined;
+    if (isRefused) throw -1;
+    return true;
+  });
+  await choose("空间 b", "修改空间名称");
+  const field = () => document.querySelector<HTMLInputElement>("[role=dialog] input");
+  await vi.waitFor(() => expect(field()).not.toBeNull());
+  field()!.value = "研发";
+  field()!.dispatchEvent(new Event("input"));
+  const confirm = async (): Promise<void> => {
+    [...document.querySelectorAll("button")].find(({ textContent }) => textContent?.trim() === "确认")?.click();
+    await settle();
+  };
+  await confirm();
+  expect([document.body.textContent?.includes("重命名空间失败"), field()?.value]).toEqual([true, "研发"]);
+  isRefused = false;
+  await confirm();
+  expect(field()).toBeNull();
+});

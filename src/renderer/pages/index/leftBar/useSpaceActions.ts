@@ -51,15 +51,19 @@ export function useSpaceActions(spaceId: () => string) {
       description: "空间名称",
       name,
       inputSelect: true,
-      confirmHandler: ({ name: newName }) => void renameSpaceAction(id, name, newName),
+      confirmHandler: ({ name: newName }) => renameSpaceAction(id, name, newName),
     });
   }
-  async function renameSpaceAction(roomId: string, name: string, newName: string): Promise<void> {
-    if (newName === name) return;
+  async function renameSpaceAction(roomId: string, name: string, newName: string): Promise<boolean> {
+    if (newName === name) return true;
     const isDone = await Api.renameSpace({ corpId: Logic.getCorpInfo().corpid, roomId, newName }).catch(() => false); // logged there
-    if (!isDone) return fail("重命名空间失败，请重试");
+    if (!isDone) {
+      fail("重命名空间失败，请重试");
+      return false;
+    }
     report("space_operate_modify_name");
     update(roomId, { name: newName });
+    return true;
   }
 
   async function shield(): Promise<void> {

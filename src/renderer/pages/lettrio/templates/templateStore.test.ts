@@ -69,7 +69,7 @@ test("a document from the store is for the chat that the member has come from", 
   await expect.poll(opened).toMatchObject({ url: expect.stringContaining("&createFromConvId=7&") });
 });
 
-test("an own template that the server does not rename keeps its name, and one made elsewhere comes by itself", async () => {
+test("an own template that the server does not rename keeps the new name in its field, and one made elsewhere comes by itself", async () => {
   let own = [template("甲")];
   const { root, bridge, names } = await openStore("custom", (method) => {
     if (method === "DocManager.renameTml") throw -1;
@@ -86,8 +86,10 @@ test("an own template that the server does not rename keeps its name, and one ma
   field?.dispatchEvent(new Event("input"));
   field?.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter" }));
   await flushPromises();
-  await expect.poll(names).toEqual(["甲"]);
   expect(document.body.textContent).toContain("refused -1");
+  expect(root.querySelector<HTMLInputElement>(".lettrio_store input")?.value).toBe("乙");
+  field?.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape" }));
+  await expect.poll(names).toEqual(["甲"]);
 
   own = [...own, template("丙")];
   bridge.emit("receiveNoticeInfo", "", 0, { msg_detail: '{"type":301}' });

@@ -54,16 +54,19 @@ export function useTemplates() {
         if (kind() !== LettrioTplType.custom) return groupTemplates(all, kind());
         return own.length > 0 ? [{ label: "", list: own }] : [];
       }),
-    renameTemplate: async ({ tpl_id: id, tpl_name: before }: DocTemplate, name: string): Promise<void> => {
-      if (name === before) return;
+    /** Answers whether it has that name now. Otherwise the member has been told. */
+    renameTemplate: async ({ tpl_id: id, tpl_name: before }: DocTemplate, name: string): Promise<boolean> => {
+      if (name === before) return true;
       setName(id, name);
       try {
         await ask("DocManager.renameTml", id, name);
         const { corpid } = Logic.getCorpInfo();
         void Api.oss({ itemname: "n_rename_custemp", corpid, channel1: "pc" }, { biz: "new_report" });
+        return true;
       } catch (error) {
         setName(id, before);
         tellRefusal(error, "重命名失败");
+        return false;
       }
     },
     deleteTemplate: async ({ tpl_id: id }: DocTemplate): Promise<void> => {
