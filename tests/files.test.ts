@@ -92,6 +92,7 @@ test("the menu offers what a member's right allows; dropped on its namesake a fi
   const newer = join(profile, "new", "资料");
   await mkdir(newer, { recursive: true });
   await writeFile(join(newer, "新.txt"), "新");
+  await delay(2_000); // what comes right before the question counts as unseen
   await dropFiles(page, [newer]);
   await page.getByRole("button", { name: "替换" }).click();
   await expect.poll(names).toEqual(["合同.txt", "新.txt", "资料"].toSorted());

@@ -38,10 +38,13 @@ type Onto = [fileIds: readonly string[], corpId: string, folderId: string, space
 /** Operations that go on while the member does something else. Files are named by the server's ids but where it says otherwise. */
 export const FileOperationManager = {
   upload: new Call<(paths: readonly string[], spaceId: string, folderId: string, source: string) => Promise<void>>(making),
-  /** The new folder takes the old one's place and name when all of it is there. Else both stay, and the member hears of it. */
-  replaceFolder: new Call<(replacedId: string, path: string, spaceId: string, folderId: string, source: string) => Promise<void>>(
-    making,
-  ),
+  /**
+   * The new folder takes the old one's place and name when all of it is there. Else both stay, and the member hears of it; also when others
+   * have worked in the old one since `askedAt`, by `Date.now()`.
+   */
+  replaceFolder: new Call<
+    (replacedId: string, path: string, spaceId: string, folderId: string, source: string, askedAt: number) => Promise<void>
+  >(making),
   /** Uploads that have a row already, by its key. */
   uploadByFileItemIds: new Call<(ids: readonly number[], source: string) => Promise<void>>(lasting),
   download: new Call<(fileIds: readonly string[], folderPath: string) => Promise<void>>(lasting),

@@ -77,6 +77,7 @@ export function createMemberFiles(signIn: SignIn, parts: Parts) {
     events,
     server,
     broadcast,
+    isInDrive,
   });
   const driveManager = createDrive(signIn, { ...fileParts, request, initiator, services, whiteList, boxes, times });
   signIn.onEnd(() => driveManager.stop());

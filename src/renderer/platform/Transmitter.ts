@@ -173,7 +173,8 @@ export function createTransmitter({ bridge, invoke, getGlobal, Logic }: Road) {
       replacedId: string,
       path: string,
       { space_id, father_id }: Readonly<Record<"space_id" | "father_id", string>>,
-    ) => invoke("FileOperationManager.replaceFolder", replacedId, path, space_id, father_id, source),
+      askedAt: number,
+    ) => invoke("FileOperationManager.replaceFolder", replacedId, path, space_id, father_id, source, askedAt),
 
     /** Uploads that have a row already, by its key. */
     uploadById: async (fileItemIds: readonly number[]): Promise<void> => {

@@ -1,5 +1,5 @@
 import { MSG_OPERATION, OPERATION_STATUS } from "@/common/constants/transfers";
-import type { ServiceOf } from "@/common/contract/calls";
+import type { Calls, ServiceOf } from "@/common/contract/calls";
 import type { Kept, LeftOut, OperationRecord, Replaceable } from "@/common/contract/fileOperationManager";
 import type { SseMessage } from "@/common/contract/sseMessages";
 import { foldName } from "@/common/foldName";
@@ -32,6 +32,7 @@ export type OperationParts = {
   readonly initiator: Pick<MissionInitiator, "uploadFilePaths" | "expectFolders">;
   readonly server: Pick<ServerWatch, "noteLoss" | "onReturn">;
   readonly request: Pick<FileListRequest, "fetch">;
+  readonly isInDrive: (path: string) => boolean;
   /** Tells the pages. */
   readonly broadcast: (message: SseMessage) => void;
 };
@@ -96,15 +97,17 @@ export class FileOperationManager implements ServiceOf<"FileOperationManager"> {
     await this.show(this.createUpload()).uploadFiles(paths, spaceId, folderId, source);
   }
 
-  async replaceFolder(replacedId: string, path: string, spaceId: string, folderId: string, source: string): Promise<void> {
+  async replaceFolder(
+    ...[replacedId, path, spaceId, folderId, source, askedAt]: Parameters<Calls["FileOperationManager.replaceFolder"]>
+  ): Promise<void> {
     const replaced = await this.files.getFileItemByRemoteFileId(replacedId);
     if (!replaced) return this.upload([path], spaceId, folderId, source); // a colleague has removed it meanwhile
     const content = await listContent(path);
-    const replacement = await this.parts.replacements.begin(replaced, path);
+    const { folderId: newId, replacement } = await this.parts.replacements.begin(replaced, path, askedAt);
     const task = this.show(this.createUpload());
-    task.replacementId = replacement.id ?? 0;
-    this.replacing.set(task.id, replacement);
-    await task.uploadFiles(content, spaceId, replacement.file_id, source);
+    task.replacementId = replacement?.id ?? 0;
+    if (replacement) this.replacing.set(task.id, replacement);
+    await task.uploadFiles(content, spaceId, newId, source);
   }
 
   async uploadByFileItemIds(ids: readonly number[], source: string): Promise<void> {
@@ -141,11 +144,12 @@ export class FileOperationManager implements ServiceOf<"FileOperationManager"> {
   }
 
   private createUpload(): FileUploadOperationTask {
-    const { missions, initiator, server, signIn } = this.parts;
+    const { missions, initiator, isInDrive, server, signIn } = this.parts;
     const { files, begunUploads } = signIn.tables;
     return new FileUploadOperationTask(missions, {
       initiator,
       files,
+      isInDrive,
       noteLoss: () => server.noteLoss(),
       begunUploads: this.whileSignedIn(begunUploads),
     });
@@ -251,7 +255,8 @@ export class FileOperationManager implements ServiceOf<"FileOperationManager"> {
   }
 
   async cancel(id: number): Promise<void> {
-    await this.giveUpReplacing(id);
+    const replacement = this.takeReplacing(id);
+    if (replacement) await this.parts.replacements.giveUp(replacement);
     const task = this.take(id);
     if (task instanceof TransferTask) await task.cancel();
   }
@@ -262,7 +267,8 @@ export class FileOperationManager implements ServiceOf<"FileOperationManager"> {
   }
 
   async remove(id: number): Promise<void> {
-    await this.giveUpReplacing(id);
+    const replacement = this.takeReplacing(id);
+    if (replacement) void this.parts.replacements.settle([replacement]); // nobody has said yet that the old folder stays
     const task = this.take(id);
     if (task instanceof FileUploadOperationTask || task instanceof FileDownloadOperationTask) await task.forget();
   }
@@ -284,18 +290,15 @@ export class FileOperationManager implements ServiceOf<"FileOperationManager"> {
     return task;
   }
 
-  private async giveUpReplacing(id: number): Promise<void> {
+  private takeReplacing(id: number): FolderReplacement | undefined {
     const replacement = this.replacing.get(id);
     this.replacing.delete(id);
-    if (replacement) await this.parts.replacements.giveUp(replacement);
+    return replacement;
   }
 
   private noteChange(task: FileOperationTask): void {
-    const replacement = task.status === OPERATION_STATUS.SUCCESS ? this.replacing.get(task.id) : undefined;
-    if (replacement) {
-      this.replacing.delete(task.id);
-      void this.parts.replacements.finish(replacement);
-    }
+    const replacement = task.status === OPERATION_STATUS.SUCCESS ? this.takeReplacing(task.id) : undefined;
+    if (replacement) void this.parts.replacements.finish(replacement);
     if (!this.tasks.has(task.id) || this.changed.has(task)) return;
     this.changed.add(task);
     if (this.changed.size === 1) setTimeout(() => this.tellChanges(), gatherMs).unref();

@@ -56,6 +56,7 @@ type UploadTaskParts = {
   readonly initiator: Pick<MissionInitiator, "uploadFilePaths" | "expectFolders">;
   readonly files: Pick<UserTables["files"], "getFileItemById">;
   readonly begunUploads: Pick<UserTables["begunUploads"], "save" | "remove">;
+  readonly isInDrive: (path: string) => boolean;
   /** Somebody asks for the server until it answers. */
   readonly noteLoss: () => void;
 };
@@ -166,14 +167,25 @@ export class FileUploadOperationTask extends TransferTask {
     await this.initiate(listByFolder(lost), source);
   }
 
-  /** The member wants to see no more of it. */
+  /**
+   * The member wants to see no more of it. What has failed for want of a connection goes on with that, but for what would replace a file on
+   * the server: nobody expects that any more. The list of transfers offers it again.
+   */
   async forget(): Promise<void> {
-    this.shouldContinue = false;
-    await this.parts.begunUploads.remove(this.begun);
+    await this.leave();
+    const { files, isInDrive } = this.parts;
+    const failed = await files.getFileItemById([...this.failFileItemInfo.keys()]);
+    const replacing = failed.filter(({ file_id, uploadFilePath }) => file_id !== "" && !isInDrive(uploadFilePath));
+    await this.missions.stop(replacing.map(({ local_id = 0 }) => local_id));
   }
 
   override async cancel(): Promise<void> {
-    await Promise.all([this.forget(), super.cancel()]);
+    await Promise.all([this.leave(), super.cancel()]);
+  }
+
+  private async leave(): Promise<void> {
+    this.shouldContinue = false;
+    await this.parts.begunUploads.remove(this.begun);
   }
 
   override toJSON(): OperationRecord {

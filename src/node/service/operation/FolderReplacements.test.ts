@@ -42,7 +42,9 @@ async function openSpace() {
   await member.lists.request.fetch(spaceId, spaceId);
   member.signIn.told.splice(0);
   return {
-    begin: () => member.FileOperationManager.replaceFolder(oldId, source, spaceId, spaceId, "Client"),
+    /** All that was made above is older. */
+    begin: (askedAt = Date.now() + 5_000) =>
+      member.FileOperationManager.replaceFolder(oldId, source, spaceId, spaceId, "Client", askedAt),
     /** "folder/file" in small letters, but for folders that hold something. */
     paths: async (): Promise<readonly string[]> => {
       const entries = await member.control.filesOf(member.vid, spaceId);
@@ -107,6 +109,25 @@ test.each([
   await member.FileOperationManager.retry(card()!.id);
   await expect.poll(boxNames, patience).toEqual(["资料 (2)"]);
   expect(await space.paths()).toEqual(expect.arrayContaining(["资料/old.txt", ...contentOf("资料 (2)")]));
+});
+
+test("what a colleague adds while the member is asked keeps the old folder", async () => {
+  const { begin, paths, putLater } = await openSpace();
+  await putLater();
+  await begin(Date.now() - 1_000);
+  await ended(SUCCESS);
+  expect(boxNames()).toEqual(["资料 (2)"]);
+  expect(await paths()).toEqual(["资料/later.txt", "资料/old.txt", ...contentOf("资料 (2)")].sort());
+});
+
+test("who closes the card of a failed replacement learns where the new content is", async () => {
+  const { begin, paths } = await openSpace();
+  await holdUp();
+  await begin();
+  await ended(FAIL);
+  await member.FileOperationManager.remove(card()!.id);
+  await expect.poll(boxNames, patience).toEqual(["资料 (2)"]);
+  expect(await paths()).toContain("资料/old.txt");
 });
 
 async function startAgain(): Promise<void> {

@@ -21,6 +21,8 @@ export type ReplacementParts = {
   readonly events: Pick<EventCenter, "on">;
 };
 
+type Begun = { readonly folderId: string; readonly replacement?: FolderReplacement };
+
 /**
  * Lets a folder from this machine take the place of one on the server. Until all of it is there the old one stays as it is, and the new
  * one beside it has a name of its own. The store knows how far that is, for the program may end between any two steps.
@@ -35,14 +37,25 @@ export class FolderReplacements {
     signIn.onEnd(events.on("SERVER_BACK", () => void goOn()));
   }
 
-  /** Makes the new folder: the server gives it a free name. What goes into it is up to the caller. */
-  async begin({ file_id: replacedId, name, space_id, father_id }: FileItem, path: string): Promise<FolderReplacement> {
+  /**
+   * Makes the new folder: the server gives it a free name. What goes into it is up to the caller. `askedAt`: since when the member was
+   * asked, by this machine's clock. When others have worked in the old one since, it is not replaced, and the member hears of it.
+   */
+  async begin(replaced: FileItem, path: string, askedAt: number): Promise<Begun> {
     const { signIn, operator } = this.parts;
     const { corpId } = signIn;
-    const { file_id } = await operator.createDirectory(name, corpId, space_id, father_id);
+    const { file_id: replacedId, name } = replaced;
+    const { file_id, ctime } = await operator.createDirectory(name, corpId, replaced.space_id, replaced.father_id);
     const replacement = Object.assign(new FolderReplacement(), { corpId, file_id, replacedId, name, path });
     await signIn.tables.folderReplacements.add(replacement);
-    return replacement;
+    const askedS = ctime - Math.ceil((Date.now() - askedAt) / 1000) - 1; // the server tells whole seconds
+    const hasChanged = await this.hasChangedSince(replaced, askedS).catch((error: unknown) => {
+      this.log.warn("what others do in a folder is not known", replacedId, error);
+      return true;
+    });
+    if (!hasChanged) return { folderId: file_id, replacement };
+    await this.keepBoth(replacement);
+    return { folderId: file_id };
   }
 
   /** Its upload has ended well. Never fails. */

@@ -7,7 +7,7 @@ import type { MissionManager } from "@/node/service/transfer/MissionManager";
 
 const { ACTION, FAIL, SUCCESS } = OPERATION_STATUS;
 
-export type TransferMissions = Pick<MissionManager, "on" | "add" | "start" | "cancel" | "del" | "saveAs">;
+export type TransferMissions = Pick<MissionManager, "on" | "add" | "start" | "stop" | "cancel" | "del" | "saveAs">;
 
 /** What has failed, and one of `MissionErrorCode` where it is known why. */
 export type Failure = { readonly name: string; readonly errorCode?: number };

@@ -50,6 +50,7 @@ const uploadTask = (missions: object): FileUploadOperationTask =>
   new FileUploadOperationTask(missions as never, {
     initiator: {} as never,
     files: { getFileItemById: async () => null } as never,
+    isInDrive: () => false,
     begunUploads: { save: async () => {}, remove: async () => {} },
     noteLoss: () => {},
   });
@@ -176,6 +177,33 @@ test.each(["files", "a folder"])(
     await expect.poll(codes).toEqual(what === "files" ? [errorCode] : []); // windows hear of it first
   },
 );
+
+test("once its card is closed a failed upload replaces no file by itself, while a new file goes up with the connection", async () => {
+  const { control, events, FileManager, FileOperationManager } = member;
+  const path = localFolder("外", ["k.txt", "new.txt"]);
+  const fileId = await control.putFile(member.vid, spaceId, "k.txt", Buffer.from("first"));
+  const [{ local_id: fileItemId = 0, store_id: replacedStoreId }] = (await rowsOf()) as [FileItem];
+  await FileManager.updateUploadMission([{ fileItemId, filePath: join(path, "k.txt"), replacedStoreId }]);
+  await control.misbehave({ peer: "storage", misdeed: { kind: "cut" } });
+  for (const begin of [
+    () => FileOperationManager.uploadByFileItemIds([fileItemId], "Client"),
+    () => upload([join(path, "new.txt")]),
+  ]) {
+    member.signIn.told.splice(0);
+    await begin();
+    await ended(FAIL);
+    await FileOperationManager.remove(lastRecord()!.id);
+  }
+  await control.behave();
+  const { storeId } = await control.contentOf(fileId);
+  member.signIn.told.splice(0);
+  events.emit("SERVER_BACK");
+  await expect.poll(pathsOnServer).toContain("new.txt");
+  await expect
+    .poll(async () => (await member.MissionManager.getMissions()).find((one) => one.fileItemId === fileItemId))
+    .toMatchObject({ transformSubState: TransformSubState.UploadFail });
+  expect(await control.contentOf(fileId)).toMatchObject({ storeId });
+});
 
 test("a file that is too large is left out of its folder, and keeps none of the others back", async () => {
   const path = localFolder("影", ["film.mp4", "more.mp4"]);

@@ -75,7 +75,7 @@ export function useUploads({ folder }: Pick<FilesPage, "folder">) {
     return pairs;
   }
 
-  async function replace(pairs: Replacing, others: Paths, place: CommonParams): Promise<void> {
+  async function replace(pairs: Replacing, others: Paths, place: CommonParams, askedAt: number): Promise<void> {
     const [files, folders] = [[...pairs].filter(([, file]) => !isDir(file)), [...pairs].filter(([, file]) => isDir(file))];
     const changes = files.flatMap(([{ path: filePath }, { fileItemId, fileId: replacedStoreId }]) =>
       fileItemId === undefined ? [] : { fileItemId, filePath, replacedStoreId },
@@ -83,7 +83,7 @@ export function useUploads({ folder }: Pick<FilesPage, "folder">) {
     if (changes.length > 0) await Transmitter.updateUploadMission(changes);
     await Transmitter.uploadById(changes.map(({ fileItemId }) => fileItemId));
     await Transmitter.uploadByPath(others, place);
-    for (const [{ path }, { id }] of folders) await Transmitter.replaceFolder(id, path, place);
+    for (const [{ path }, { id }] of folders) await Transmitter.replaceFolder(id, path, place, askedAt);
   }
 
   async function upload(given: Paths, place: CommonParams): Promise<void> {
@@ -100,6 +100,7 @@ export function useUploads({ folder }: Pick<FilesPage, "folder">) {
       else await Transmitter.uploadByPath(paths, place);
       return;
     }
+    const askedAt = Date.now();
     const answer = await ask([...pairs.values()]);
     if (answer === "keep") await Transmitter.uploadByPath(paths, place);
     if (answer !== "replace") return;
@@ -108,6 +109,7 @@ export function useUploads({ folder }: Pick<FilesPage, "folder">) {
       pairs,
       paths.filter((path) => !replacing.has(path)),
       place,
+      askedAt,
     );
   }
 
