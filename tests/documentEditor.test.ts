@@ -2,6 +2,7 @@ import { fileURLToPath } from "node:url";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { openGallery, type OpenGallery } from "../scripts/openGallery.mjs";
 import { compose } from "./compose";
+import { dropFiles } from "./filesOnView";
 import { keptTexts } from "./nimbra";
 
 // Announcements and notes, written by real hands.
@@ -168,13 +169,60 @@ test("a tab of the insert panel stays under the pointer whatever it lists", asyn
   }
 });
 
+/** Pictures and lines from top to bottom. */
+const blocks = () =>
+  text().evaluate(({ children }) =>
+    [...(children as Iterable<{ readonly tagName: string; readonly textContent: string }>)].map(({ tagName, textContent }) =>
+      /^(?:IMG|HR)$/.test(tagName) ? "*" : textContent,
+    ),
+  );
+const emoji = fileURLToPath(new URL("../src/renderer/static/emoji/0.png", import.meta.url));
+
+test("a picture is cut and pasted with its text and by itself", async () => {
+  const { page } = gallery;
+  await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
+  await type("oben");
+  await dropFiles(page, [emoji], ".ProseMirror > p");
+  await expect.poll(() => text().locator("img").getAttribute("data-src")).toBe("https://drive.test/picture");
+  await type("unten");
+  await press("Control+A", "Control+X");
+  await expect.poll(blocks).toEqual([""]);
+  await press("Control+V");
+  await expect.poll(blocks).toEqual(["oben", "*", "unten"]);
+  await text().locator("img").click();
+  await press("Control+X", "Control+End", "Enter", "Control+V");
+  await expect.poll(async () => (await blocks()).filter(Boolean)).toEqual(["oben", "unten", "*"]);
+  expect(await text().locator("img").getAttribute("data-src")).toBe("https://drive.test/picture");
+});
+
+test("what is dropped onto a picture stands beside it, and what is typed right after it below, in one piece", async () => {
+  const { page } = gallery;
+  await dropFiles(page, [emoji], ".ProseMirror > p");
+  await type("gleich danach");
+  await expect.poll(blocks).toEqual(["*", "gleich danach"]);
+  await dropFiles(page, [emoji], ".ProseMirror img");
+  await expect.poll(blocks).toEqual(["*", "*", "gleich danach"]);
+});
+
+test("what is typed below a divider or picture with which the text begins stands there", async () => {
+  const { page } = gallery;
+  await press("Control+Enter");
+  await type("a");
+  expect(await blocks()).toEqual(["*", "a"]);
+  await press("Control+A", "Backspace");
+  await dropFiles(page, [emoji], ".ProseMirror > p");
+  await expect.poll(blocks).toEqual(["*", ""]);
+  await type("b");
+  expect(await blocks()).toEqual(["*", "b"]);
+});
+
 test("an uploaded picture stays as it is through undo and redo, and the text can be saved once it has ended", async () => {
   const { page } = gallery;
   await type("Bild");
   await page.getByRole("button", { name: "插入" }).click();
   const choosing = page.waitForEvent("filechooser");
   await page.getByRole("button", { name: "选择" }).click();
-  await (await choosing).setFiles(fileURLToPath(new URL("../src/renderer/static/emoji/0.png", import.meta.url)));
+  await (await choosing).setFiles(emoji);
   const picture = text().locator("img.nb_docEditor_picture");
   await expect.poll(() => picture.getAttribute("data-src")).toBe("https://drive.test/picture");
   expect(await picture.getAttribute("src")).toBe("/~/drive.test/picture");

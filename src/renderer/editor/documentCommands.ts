@@ -1,5 +1,5 @@
 import type { Editor, JSONContent } from "@tiptap/core";
-import { NodeSelection, Selection } from "@tiptap/pm/state";
+import { NodeSelection, Selection, type EditorState } from "@tiptap/pm/state";
 import type { FileFieldInfo } from "@/renderer/editor/fileFieldInfo";
 
 type Chain = ReturnType<Editor["chain"]>;
@@ -21,8 +21,12 @@ const keepLastLine = (chain: Chain): Chain =>
     return true;
   });
 
-export const insertContent = (editor: Editor, content: JSONContent | JSONContent[]): boolean =>
-  keepLastLine(changeText(editor).insertContent(content))
+/** A part of the text that something takes the place of. */
+export type Place = Readonly<Record<"from" | "to", number>>;
+
+/** The caret goes behind it. */
+export const insertContent = (chain: Chain, { from, to }: Place, content: JSONContent | JSONContent[]): boolean =>
+  keepLastLine(chain.insertContentAt({ from, to }, content))
     .command(({ tr, state }) => {
       if (!(tr.selection instanceof NodeSelection)) return true;
       // The next letter would take the place of a picture that is selected, or of a line below it.
@@ -33,15 +37,29 @@ export const insertContent = (editor: Editor, content: JSONContent | JSONContent
     })
     .run();
 
+/** While the member writes elsewhere. */
+export const insertBeside = (editor: Editor, { from, to }: Place, content: JSONContent[]): boolean =>
+  keepLastLine(editor.chain().insertContentAt({ from, to }, content, { updateSelection: false })).run();
+
+const insertHere = (editor: Editor, content: JSONContent): boolean =>
+  insertContent(changeText(editor), editor.state.selection, content);
+
 /** Puts something where the text is written. */
 export const insertions = {
   table: (editor: Editor, rows: number, cols: number): boolean =>
     keepLastLine(changeText(editor).insertTable({ rows, cols, withHeaderRow: false })).run(),
-  codeBlock: (editor: Editor): boolean => insertContent(editor, { type: "codeBlock" }),
-  divider: (editor: Editor): boolean => insertContent(editor, { type: "horizontalRule" }),
-  pageBreak: (editor: Editor): boolean => !isInTable(editor) && insertContent(editor, { type: "pageBreak" }),
-  file: (editor: Editor, info: FileFieldInfo): boolean => insertContent(editor, { type: "fileField", attrs: info }),
+  codeBlock: (editor: Editor): boolean => insertHere(editor, { type: "codeBlock" }),
+  divider: (editor: Editor): boolean => insertHere(editor, { type: "horizontalRule" }),
+  pageBreak: (editor: Editor): boolean => !isInTable(editor) && insertHere(editor, { type: "pageBreak" }),
+  file: (editor: Editor, info: FileFieldInfo): boolean => insertHere(editor, { type: "fileField", attrs: info }),
 };
+
+/** Of what is dropped there: beside a picture, which it would replace otherwise. */
+export function placeAt({ doc }: EditorState, position: number): Place {
+  const near = Selection.near(doc.resolve(position));
+  const at = near instanceof NodeSelection && position > near.from ? near.to : near.from;
+  return { from: at, to: at };
+}
 
 /** In the text there, or nearest to it; without a place at the end. A picture is never selected: the next letter would replace it. */
 export const setCaret = (editor: Editor, position?: number): boolean =>

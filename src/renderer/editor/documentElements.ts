@@ -2,6 +2,7 @@ import { Mark, type Extensions } from "@tiptap/core";
 import { TaskItem, TaskList } from "@tiptap/extension-list";
 import { StarterKit } from "@tiptap/starter-kit";
 import { linkSchemes, schemeOf } from "@/common/linkSchemes";
+import { CaretInEmptyLine } from "@/renderer/editor/elements/CaretInEmptyLine";
 import { fileField } from "@/renderer/editor/elements/fileField";
 import { PageBreak } from "@/renderer/editor/elements/PageBreak";
 import { Picture, type PictureOptions } from "@/renderer/editor/elements/Picture";
@@ -58,4 +59,5 @@ export const documentElements = ({ canTick, ...pictures }: Partial<PageOfDocumen
   mention,
   CompositionOverSelection,
   KeyAfterFocus,
+  CaretInEmptyLine,
 ];

@@ -1,8 +1,8 @@
 import type { Editor } from "@tiptap/core";
-import { Selection } from "@tiptap/pm/state";
 import type { EditorProps } from "@tiptap/pm/view";
 import { useMessages } from "@/renderer/components/overlay/overlays";
-import { insertContent } from "@/renderer/editor/documentCommands";
+import { placeAt, setCaret, type Place } from "@/renderer/editor/documentCommands";
+import type { Put } from "@/renderer/editor/uploads/ArrivalPlaces";
 import type { useUploads } from "@/renderer/editor/uploads/useUploads";
 import type { FileFieldInfo } from "@/renderer/editor/fileFieldInfo";
 import { useCopiedFiles } from "@/renderer/editor/useCopiedFiles";
@@ -24,7 +24,7 @@ export function useIncoming(
     awaitArrival,
   }: Pick<ReturnType<typeof useUploads>, "addFiles" | "addPictures"> & {
     /** The text is not saved before it has ended. */
-    readonly awaitArrival: (bringing: Promise<void>) => Promise<void>;
+    readonly awaitArrival: (bring: (put: Put) => Promise<void>, place?: Place) => Promise<void>;
   },
 ): Required<Pick<EditorProps, "handleDrop" | "handlePaste" | "transformPastedHTML">> {
   const describeFiles = useFileFieldInfos();
@@ -34,20 +34,19 @@ export function useIncoming(
   const { Logic } = usePlatform();
   const { findAnnounced } = useAnnouncedFiles();
 
-  async function addDriveFiles(reading: Promise<readonly FileFieldInfo[]>): Promise<void> {
+  async function addDriveFiles(reading: Promise<readonly FileFieldInfo[]>, put: Put): Promise<void> {
     try {
       const fields = (await reading).map((attrs) => ({ type: "fileField", attrs }));
-      const writing = editor();
-      if (writing && !writing.isDestroyed && fields.length > 0) insertContent(writing, fields);
+      if (fields.length > 0) put(() => fields);
     } catch (error) {
       tellFailure(error);
     }
   }
 
-  async function addLocalFiles(files: readonly File[], bringsFolder: boolean): Promise<void> {
+  async function addLocalFiles(files: readonly File[], bringsFolder: boolean, put: Put): Promise<void> {
     if (bringsFolder) toast({ type: "none", message: "暂不支持上传文件夹" });
-    else if (files.every(isPicture)) await addPictures(files);
-    else addFiles(files);
+    else if (files.every(isPicture)) await addPictures(files, put);
+    else addFiles(files, put);
   }
 
   return {
@@ -58,11 +57,14 @@ export function useIncoming(
       const files = [...dataTransfer.files];
       if (dragged.length === 0 && files.length === 0) return false;
 
-      const place = view.posAtCoords({ left: event.clientX, top: event.clientY });
-      if (place) view.dispatch(view.state.tr.setSelection(Selection.near(view.state.doc.resolve(place.pos))));
+      const at = view.posAtCoords({ left: event.clientX, top: event.clientY })?.pos;
+      const writing = editor();
+      if (at !== undefined && writing) setCaret(writing, at);
+      const bringsFolder = hasFolder(dataTransfer);
       // Those of the drive may lie on this machine, too, and then bring their paths.
       void awaitArrival(
-        dragged.length > 0 ? addDriveFiles(describeFiles(dragged)) : addLocalFiles(files, hasFolder(dataTransfer)),
+        (put) => (dragged.length > 0 ? addDriveFiles(describeFiles(dragged), put) : addLocalFiles(files, bringsFolder, put)),
+        at === undefined ? undefined : placeAt(view.state, at),
       );
       return true;
     },
@@ -77,20 +79,20 @@ export function useIncoming(
       // Only now can they be read.
       const files = [...clipboardData.files];
       const bringsFolder = hasFolder(clipboardData);
-      const takeCopied = async (): Promise<void> => {
+      const takeCopied = async (put: Put): Promise<void> => {
         const copied = await Logic.getClipborad()
           .read()
           .catch((error: unknown) => {
             if (files.length === 0) tellFailure(error); // else what the browser has told is left
           });
-        if (copied?.card) await addDriveFiles(readCopiedFiles(copied.card));
-        else if (files.length > 0) {
-          // A message brings its pictures as files, and beside files the browser tells of no text.
-          if (copied?.isOfHalyx && !view.isDestroyed) view.pasteHTML(copied.html);
-          await addLocalFiles(files, bringsFolder);
-        }
+        if (copied?.card) await addDriveFiles(readCopiedFiles(copied.card), put);
+        else if (copied?.isOfHalyx && files.length > 0 && !view.isDestroyed) {
+          // A message brings its pictures as files, and beside files the browser tells of no text. They stand below it.
+          view.pasteHTML(copied.html);
+          await awaitArrival((putBelow) => addLocalFiles(files, bringsFolder, putBelow));
+        } else if (files.length > 0) await addLocalFiles(files, bringsFolder, put);
       };
-      void awaitArrival(takeCopied());
+      void awaitArrival(takeCopied);
       return true;
     },
   };

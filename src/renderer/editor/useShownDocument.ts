@@ -5,6 +5,7 @@ import { readRecord } from "@/renderer/editor/documentRecord";
 import { emptyRecord, isSameDocument, type DocumentRecord } from "@/renderer/editor/storedDocument";
 import type { FileFieldInfo } from "@/renderer/editor/fileFieldInfo";
 import { openDocument } from "@/renderer/editor/shared/openDocument";
+import { countArrivals } from "@/renderer/editor/uploads/ArrivalPlaces";
 import { WrittenDocument } from "@/renderer/editor/WrittenDocument";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
@@ -44,7 +45,6 @@ export function useShownDocument(
   editor: () => Editor | undefined,
   source: DocumentSource,
   onChange: (written: WrittenDocument) => void,
-  countArrivals: () => number,
 ) {
   const { Logic } = usePlatform();
   const keyOf = (name: string): string => keptKeyOf("document", Logic.getCorpInfo(), name);
@@ -65,7 +65,7 @@ export function useShownDocument(
   }
   function describe(): WrittenDocument | undefined {
     const { state } = editor() ?? {};
-    return state && opened && new WrittenDocument(state.doc, opened.record, opened.document, countArrivals());
+    return state && opened && new WrittenDocument(state.doc, opened.record, opened.document, countArrivals(state));
   }
   function tell(): void {
     const written = describe();

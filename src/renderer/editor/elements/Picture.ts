@@ -30,19 +30,16 @@ export const Picture = Node.create<PictureOptions>({
   addAttributes: () => ({
     src: {
       default: "",
+      parseHTML: (element) => readAttributes(element).src, // the library takes the page's own way to it
       validate(value) {
         if (typeof value !== "string" || !/^(?:https?:.*)?$/i.test(value)) throw new RangeError("a picture has no such address");
       },
     },
-    uploadId: { default: "", validate: "string" },
+    uploadId: { default: "", parseHTML: (element) => readAttributes(element).uploadId, validate: "string" },
   }),
   parseHTML() {
     const { addressOf } = this.options;
-    const readKnown = (element: HTMLElement): PictureAttributes | false => {
-      const picture = readAttributes(element);
-      return addressOf(picture) === undefined ? false : picture;
-    };
-    return [{ tag: "img", getAttrs: readKnown }];
+    return [{ tag: "img", getAttrs: (element) => (addressOf(readAttributes(element)) === undefined ? false : null) }];
   },
   renderHTML({ node }) {
     const picture = node.attrs as PictureAttributes;

@@ -2,8 +2,8 @@ import type { Editor } from "@tiptap/core";
 import { onScopeDispose } from "vue";
 import { SpaceType } from "@/common/wire/spaces";
 import { useMessages } from "@/renderer/components/overlay/overlays";
-import { insertContent } from "@/renderer/editor/documentCommands";
 import type { FileFieldInfo } from "@/renderer/editor/fileFieldInfo";
+import type { Put } from "@/renderer/editor/uploads/ArrivalPlaces";
 import type { Attachments } from "@/renderer/editor/uploads/Attachments";
 import { showUploads, type Upload } from "@/renderer/editor/uploads/RunningUploads";
 import { usePickableSpaces } from "@/renderer/files/picker/usePickableSpaces";
@@ -122,39 +122,35 @@ export function useUploads(editor: () => Editor | undefined, spaceId: () => stri
     return { src: url };
   }
 
-  function addFiles(files: readonly File[]): void {
-    const writing = editor();
-    if (!writing || files.length === 0) return;
-    const fields = files.map((file) => {
+  function addFiles(files: readonly File[], put: Put): void {
+    const fieldOf = (file: File) => {
       const { name: fileName } = file;
       const info: Partial<FileFieldInfo> = { fileName, fileType: "Nimbra", fileExt: getFileExt(fileName) };
       return { type: "fileField", attrs: { ...info, uploadId: start(file, (onProgress) => sendFile(file, onProgress)) } };
-    });
-    insertContent(writing, fields);
+    };
+    if (files.length > 0) put(() => files.map(fieldOf));
   }
 
   return {
     uploads: uploads as ReadonlyMap<string, Started>,
     retry: (id: string): void => void (uploads.get(id)?.hasFailed && uploads.get(id)?.begin()),
 
-    async addPictures(files: readonly File[]): Promise<void> {
+    async addPictures(files: readonly File[], put: Put): Promise<void> {
       const small = files.filter(({ size }) => size <= largestPictureBytes);
       if (small.length < files.length) toast({ type: "none", message: "图片上传限制10M" });
       const shown = (await Promise.all(small.map(showPicture))).flatMap((one) => one ?? []);
       if (shown.length < small.length) toast({ type: "error", message: "上传图片失败，请重试" });
-      const writing = editor();
-      if (!writing || writing.isDestroyed || shown.length === 0) return;
-      const ids = shown.map(({ file, preview }) => start(file, () => sendPicture(file), preview));
-      insertContent(
-        writing,
-        ids.map((uploadId) => ({ type: "image", attrs: { uploadId } })),
-      );
+      const pictureOf = ({ file, preview }: (typeof shown)[number]) => ({
+        type: "image",
+        attrs: { uploadId: start(file, () => sendPicture(file), preview) },
+      });
+      if (shown.length > 0) put(() => shown.map(pictureOf));
     },
 
     addFiles,
     /** Chosen from a list, where so many are a mistake. Hands that drop them mean it. */
-    addChosenFiles(files: readonly File[]): void {
-      if (files.length <= mostFiles) addFiles(files);
+    addChosenFiles(files: readonly File[], put: Put): void {
+      if (files.length <= mostFiles) addFiles(files, put);
       else toast({ type: "none", message: translate("一次最多上传{x}个文件", { x: mostFiles }) });
     },
   };
