@@ -222,6 +222,12 @@ test("a bot's card tells the bot which of its parts was used, and opens nothing 
   expect(events).toHaveLength(2);
 });
 
+test("a post of nothing but line breaks holds up nobody", () => {
+  const startedAt = performance.now();
+  readRichText([text("\n".repeat(250_000))]);
+  expect(performance.now() - startedAt).toBeLessThan(10_000); // with a second look at each of them it takes twice that
+});
+
 test("the second layout takes the first one's place, unless its JSON is broken", async () => {
   const sections: BotSections = {
     sections: [{ content: "**节**", actions: [{ text: "选", interaction: { interaction_type: "t", interaction_data: "d" } }] }],

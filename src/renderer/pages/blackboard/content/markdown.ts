@@ -22,6 +22,8 @@ export function parseMarkdown(markdown: Parser, source: string): readonly Token[
 /** Where the text stands that a parser is in, and what is open there. */
 type Line = {
   readonly addresses: ReadonlyArray<{ readonly start: number; readonly end: number }>;
+  /** Of those, how many lie before it. */
+  passed: number;
   end: number;
   open: Set<number>;
 };
@@ -43,17 +45,20 @@ function emphasizeByTurns(markdown: Parser, marks: RegExp): void {
       mark.startsWith("_") && /[a-z\d]/i.test(src[pos - 1] ?? "") && /[a-z\d]/i.test(src[pos + mark.length] ?? "");
 
     let line = lines.get(state);
-    if (!line) lines.set(state, (line = { addresses: findAddresses(src), end: -1, open: new Set() }));
+    if (!line) lines.set(state, (line = { addresses: findAddresses(src), passed: 0, end: -1, open: new Set() }));
     if (pos > line.end) {
       const end = src.indexOf("\n", pos);
       line.end = end < 0 ? src.length : end;
       line.open = new Set();
     }
 
+    while ((line.addresses[line.passed]?.end ?? Infinity) <= pos) line.passed++;
+    const isWithinAddress = (line.addresses[line.passed]?.start ?? Infinity) < pos;
+
     const token = state.push("text", "", 0);
     token.content = mark;
     state.pos += mark.length;
-    if (isWithinWord || line.addresses.some(({ start, end }) => start < pos && pos < end)) return true;
+    if (isWithinWord || isWithinAddress) return true;
     const isOpen = line.open.delete(mark.length);
     if (!isOpen) line.open.add(mark.length);
     state.delimiters.push({

@@ -35,13 +35,15 @@ export function readRichText(items: readonly RichMessageItem[], isPlain = false)
   if (!tokens) return readRichText(items, true);
 
   const links: string[] = [];
+  let objectsRead = 0;
+  const nextObject = (): ContentNode => objects[objectsRead++] ?? "";
   let isComment = false;
   const readPlace = (text: string): readonly ContentNode[] =>
     text
       .split(/(\ufffc|\n)/)
       .filter(Boolean)
       .flatMap((part): readonly ContentNode[] => {
-        if (part === objectSign) return [objects.shift() ?? ""];
+        if (part === objectSign) return [nextObject()];
         if (part === "\n") isComment = false;
         if (isComment) return [{ kind: "comment", text: part }];
         const start = part.search(/(?<![:/])\/\//); // an address that we don't open has them, too
@@ -52,7 +54,7 @@ export function readRichText(items: readonly RichMessageItem[], isPlain = false)
 
   const nodes = readTokens(tokens, {
     startLine: () => (isComment = false),
-    readLiteral: (text) => text.split(/(\ufffc)/).map((part) => (part === objectSign ? (objects.shift() ?? "") : part)),
+    readLiteral: (text) => text.split(/(\ufffc)/).map((part) => (part === objectSign ? nextObject() : part)),
     readText: (text) => readLinks(text, readPlace, (url) => links.push(url)),
   });
   return { nodes, links };
