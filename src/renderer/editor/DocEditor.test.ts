@@ -95,11 +95,13 @@ test("files that are brought along stand at the end of the text, which can be sa
   const changes: WrittenDocument[] = [];
   const doc = { type: "doc", content: [{ type: "paragraph", content: [{ type: "text", text: "旧" }] }] };
   const record = { numToAttrib: [["document", JSON.stringify(doc)]] as const };
-  const attached = [file, { ...file, fileName: "b.pdf" }] as never;
+  const fileName = "b\u202egpj.exe"; // reads "bexe.jpg"
+  const attached = [file, { ...file, fileName }] as never;
   const onChange = (written: WrittenDocument): void => void changes.push(written);
   const { root } = await openTestPage(() => h(DocEditor, { record, attached, isEditable: true, onChange }), {});
   await expect
     .poll(() => [...root.querySelectorAll(".ProseMirror > p")].map((line) => line.textContent))
-    .toEqual(["旧", "a.pdfb.pdf"]);
+    .toEqual(["旧", "a.pdfb\ufffdgpj.exe"]);
   expect(changes.at(-1)?.isChanged).toBe(true);
+  expect(JSON.stringify(changes.at(-1))).toContain(fileName);
 });

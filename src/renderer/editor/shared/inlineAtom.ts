@@ -1,5 +1,6 @@
 import { Node, type NodeConfig } from "@tiptap/core";
 import type { DOMOutputSpec } from "@tiptap/pm/model";
+import { markDirectionSigns } from "@/renderer/platform/directionSigns";
 
 type AtomOptions<Field extends string> = {
   readonly name: string;
@@ -9,6 +10,10 @@ type AtomOptions<Field extends string> = {
   /** In copies without markup. */
   readonly text: (fields: Readonly<Record<Field, string>>) => string;
 };
+
+/** Names are drawn as everywhere; the fields themselves keep what they are. */
+const withMarks = <Field extends string>(fields: Readonly<Record<Field, string>>): Readonly<Record<Field, string>> =>
+  Object.fromEntries(Object.entries<string>(fields).map(([name, value]) => [name, markDirectionSigns(value)])) as typeof fields;
 
 /**
  * One sign of the text that stands for something, such as a mention. It can't be selected by itself: arrow keys would do so, and
@@ -40,7 +45,7 @@ export const inlineAtom = <Field extends string>(
     renderHTML: ({ node, HTMLAttributes }) => [
       "span",
       { "data-atom": name, class: `nb_atom nb_atom_${name}`, ...HTMLAttributes },
-      draw(node.attrs as Record<Field, string>),
+      draw(withMarks(node.attrs as Record<Field, string>)),
     ],
     renderText: ({ node }) => text(node.attrs as Record<Field, string>),
     ...more,
