@@ -70,6 +70,8 @@ export const dialogChannels = {
   ready: "systemDialog:ready",
   /** (path) => FolderContent */
   list: "systemDialog:list",
+  /** (path) => boolean: also what no folder shows */
+  isThere: "systemDialog:isThere",
   /** (folder, name) => path */
   createFolder: "systemDialog:createFolder",
   /** (DialogAnswer) => void */

@@ -1,7 +1,8 @@
 import { readFileSync } from "node:fs";
-import { access, constants, mkdir, readdir, stat } from "node:fs/promises";
+import { access, constants, lstat, mkdir, readdir, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, join, resolve } from "node:path";
+import { orNothing } from "@/common/node/orNothing";
 import type { FolderContent, FolderEntry } from "@/common/contract/systemDialog";
 
 const names = new Intl.Collator("zh-CN", { numeric: true });
@@ -26,6 +27,9 @@ async function describeEntry(folder: string, name: string): Promise<FolderEntry 
   const facts = await stat(join(folder, name)).catch(() => undefined);
   return facts && { name, isFolder: facts.isDirectory(), sizeBytes: facts.size, changedAtMs: facts.mtimeMs };
 }
+
+/** By the disk's own rule: some take no account of letter case, and a link that leads nowhere would be replaced as well. */
+export const isThere = async (path: string): Promise<boolean> => (await lstat(path).catch(orNothing)) !== undefined;
 
 export async function createFolder(parent: string, name: string): Promise<string> {
   if (name === "" || name === "." || name === ".." || name !== basename(name)) throw new Error(`"${name}" can't name a folder`);

@@ -1,7 +1,7 @@
 import { homedir } from "node:os";
 import { dirname } from "node:path";
 import { type DialogAnswer, dialogChannels, type DialogQuestion, type MenuEntry } from "@/common/contract/systemDialog";
-import { createFolder, listFolder } from "@/desktop/system/folders";
+import { createFolder, isThere, listFolder } from "@/desktop/system/folders";
 import { clickMenuItem } from "@/desktop/system/menus";
 import type {
   App,
@@ -54,6 +54,7 @@ export class PageDialogs implements Dialogs {
     channels.handle(dialogChannels.question, (from) => this.dialogOf(from).question);
     channels.handle(dialogChannels.ready, (from, height: number) => this.show(this.dialogOf(from), height));
     channels.handle(dialogChannels.list, (from, path: string) => this.dialogOf(from) && listFolder(path));
+    channels.handle(dialogChannels.isThere, (from, path: string) => this.dialogOf(from) && isThere(path));
     channels.handle(dialogChannels.createFolder, (from, folder: string, name: string) => {
       this.dialogOf(from);
       return createFolder(folder, name);

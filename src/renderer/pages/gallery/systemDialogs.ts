@@ -40,6 +40,7 @@ export const systemShell: DialogShell = {
       changedAtMs: at * 1e12,
     })),
   }),
+  isThere: async () => false,
   createFolder: async (folder, name) => `${folder}/${name}`,
   answer: async () => {},
 };

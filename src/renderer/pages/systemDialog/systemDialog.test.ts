@@ -7,7 +7,7 @@ import SystemDialog from "@/renderer/pages/systemDialog/SystemDialog.vue";
 
 const entry = (name: string): FolderEntry => ({ name, isFolder: !name.includes("."), sizeBytes: 1, changedAtMs: 0 });
 const disk: Record<string, readonly string[]> = {
-  "/home": ["photos", "work", "a.docx", "b.PDF", "c.txt"],
+  "/home": ["photos", "work", "a.docx", "b.PDF", "c.txt", ".bashrc"],
   "/home/photos": ["cat.png"],
   "/home/work": [],
 };
@@ -21,8 +21,14 @@ async function open(question: DialogQuestion, slow: Readonly<Record<string, Prom
       await slow[path];
       const names = disk[path];
       if (!names) throw new Error("no such folder");
-      return { path, parent: path === "/home" ? "" : "/home", canWrite: path !== "/home/work", entries: names.map(entry) };
+      return {
+        path,
+        parent: path === "/home" ? "" : "/home",
+        canWrite: path !== "/home/work",
+        entries: names.filter((name) => !name.startsWith(".")).map(entry),
+      };
     },
+    isThere: async (path) => disk[path.slice(0, path.lastIndexOf("/"))]?.includes(path.slice(path.lastIndexOf("/") + 1)) ?? false,
     createFolder: async (folder, name) => `${folder}/${name}`,
     answer: async (answer) => void answers.push(answer),
   };
@@ -158,9 +164,18 @@ test("a file is replaced only after a second word, and gets the type's ending", 
   const { page, answers, click } = await open({ ...files, buttonLabel: "保存", filters, saveName: "a" });
   expect(page.findAll("li").map((row) => row.attributes("title"))).toEqual(["photos", "work", "a.docx"]);
   await click("保存");
+  await click("替换", "click", { detail: 2 }); // of a double click
   expect(answers).toEqual([]);
   await click("替换");
   expect(answers).toEqual([["/home/a.docx"]]);
+});
+
+test("a file that the list does not show is replaced no sooner", async () => {
+  const { answers, click } = await open({ ...files, buttonLabel: "保存", saveName: ".bashrc" });
+  await click("保存");
+  expect(answers).toEqual([]);
+  await click("替换");
+  expect(answers).toEqual([["/home/.bashrc"]]);
 });
 
 test("a mistyped folder leads to no other one that would then be chosen", async () => {

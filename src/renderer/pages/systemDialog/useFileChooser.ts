@@ -8,7 +8,7 @@ type Choosing = { readonly extend?: boolean; readonly toggle?: boolean };
 /** The folder on view, what is marked in it, and what the confirming button would answer. */
 export function useFileChooser(
   question: FileQuestion,
-  shell: Pick<DialogShell, "list" | "createFolder">,
+  shell: Pick<DialogShell, "list" | "isThere" | "createFolder">,
   answer: (paths: readonly string[]) => void,
 ) {
   const { translate } = useI18n();
@@ -19,7 +19,8 @@ export function useFileChooser(
   const filter = ref(0);
   const saveName = ref(question.saveName ?? "");
   const failure = ref("");
-  const replaces = ref(false);
+  /** The path that the member has been asked about: their next word replaces what lies there. */
+  const replaces = ref("");
 
   const isSaving = question.saveName !== undefined;
   const extensions = computed(() => question.filters[filter.value]?.extensions ?? ["*"]);
@@ -73,7 +74,7 @@ export function useFileChooser(
 
   function mark(names: readonly string[]): void {
     marked.value = new Set(names);
-    replaces.value = false;
+    replaces.value = "";
   }
 
   /** Marks as file lists do: one, one more, or all from the last one on. */
@@ -139,11 +140,19 @@ export function useFileChooser(
     const [extension = "*"] = extensions.value;
     const isComplete = extensions.value.some((known) => known === "*" || typed.toLowerCase().endsWith(`.${known}`));
     const name = isComplete ? typed : `${typed}.${extension}`;
-    const isThere = folder.value.entries.some((entry) => entry.name === name);
-    if (isThere && !replaces.value) {
-      replaces.value = true;
-      failure.value = translate("“{x}”已存在，要替换它吗？", { x: name });
-    } else await answerWritable(folder.value.path, pathOf(name));
+    const { path: target } = folder.value;
+    const path = pathOf(name);
+    try {
+      if (replaces.value !== path && (await shell.isThere(path))) {
+        replaces.value = path;
+        failure.value = translate("“{x}”已存在，要替换它吗？", { x: name });
+        return;
+      }
+    } catch {
+      failure.value = translate("无法打开“{x}”", { x: target });
+      return;
+    }
+    await answerWritable(target, path);
   }
 
   async function createFolder(name: string): Promise<void> {
