@@ -278,16 +278,20 @@ export class DriveTree {
       else this.log.info("origin file not existed, skip it", from);
       return isAt(to, row.statIno);
     }
+    const leave = (reason: unknown): false => {
+      this.log.warn(`${from} is in use and follows later:`, reason);
+      const isRename = dirname(row.diskPath) === dirname(wanted);
+      lumiq.onEvent(isRename ? "down_sync_rename_fail" : "down_sync_move_fail", { fileId: row.file_id });
+      return false;
+    };
+    if (await this.disk.documents.isInUse(from, row.isDirectory())) return leave("a document is open");
     for (let tries = 0; tries < mostTries; tries++) {
       const isOwn = (await look(to)) !== undefined && (await this.disk.sameFile(from, to));
       if (!isOwn && !(await this.vacate(row, wanted, journey))) return false;
       try {
         await this.disk.rename(from, to);
       } catch (error) {
-        this.log.warn(`${from} is in use and follows later:`, error);
-        const isRename = dirname(row.diskPath) === dirname(wanted);
-        lumiq.onEvent(isRename ? "down_sync_rename_fail" : "down_sync_move_fail", { fileId: row.file_id });
-        return false;
+        return leave(error);
       }
       if (!(await isAt(to, identityOf(copy)))) continue;
       await this.noteMoved(row, wanted);
@@ -311,7 +315,8 @@ export class DriveTree {
   private async vacate(row: FileItem, place: string, journey: Journey): Promise<boolean> {
     const top = this.spaceFolder(row);
     const wanted = join(top, place);
-    const isEmpty = !(await look(wanted));
+    const standing = await look(wanted);
+    const isEmpty = !standing;
     const path = isEmpty ? wanted : await this.disk.findSpelling(wanted);
     const found = await this.files.getFileItemByDiskPath(row.space_id, relative(top, path));
     const owner = found?.local_id === row.local_id ? null : found; // something else stands where its own copy was
@@ -323,6 +328,7 @@ export class DriveTree {
       await this.files.moveDiskPath(owner!, relative(top, free));
       return true;
     }
+    if (await this.disk.documents.isInUse(path, standing.isDirectory())) return false;
     if ((await this.disk.rename(path, free)) === "taken") return false;
     this.log.info(`${path} makes way as ${free}`);
     if (owner) {

@@ -314,6 +314,21 @@ test("a program that saves all the time while a new version comes makes one conf
   expect(list().map(read)).toEqual([`mine ${count}`, "theirs"]);
 });
 
+test("a new version waits for an office program that writes its own beside the old one, and both are there", async () => {
+  const row = fileItem("plan.ods");
+  await download(row, "one");
+  writeFileSync(at(".~lock.plan.ods#"), "");
+  const draft = openSync(at("lu1.tmp"), "w");
+  const placing = download(await stored(row), "theirs");
+  await delay(1_000);
+  expect(read("plan.ods")).toBe("one");
+  writeSync(draft, "mine");
+  closeSync(draft);
+  renameSync(at("lu1.tmp"), at("plan.ods"));
+  const { conflictPath } = await placing;
+  expect([read("plan.ods"), readFileSync(conflictPath, "utf8")]).toEqual(["theirs", "mine"]);
+});
+
 test("an upload from the drive folder stays where it is; later edits count as such; one from elsewhere is copied", async () => {
   const [inside, outside] = [fileItem("new.txt"), fileItem("o.txt")];
   await save(inside, outside);
@@ -393,6 +408,30 @@ test("the disk follows renamed, moved and exchanged rows, and unknown files make
     const { diskPath, relativePath } = await stored(row);
     expect(diskPath).toBe(relativePath);
   }
+});
+
+test("a document that a program has open keeps its place, and the folders above it, until it is closed", async () => {
+  const [folder, deep, plan, other] = [fileItem("f/"), fileItem("f/deep.odt"), fileItem("plan.odt"), fileItem("other.odt")];
+  await save(folder, deep, plan, other);
+  for (const row of [deep, plan, other]) await download(row, row.name);
+  const documents = [at("f/deep.odt"), at("plan.odt")];
+  const owners = [at("f/.~lock.deep.odt#"), at("plan.odt").replace("plan", "~$an")];
+  const open = documents.map((path) => openSync(path, "r+"));
+  for (const path of [...owners, at(".~lock.other.odt#")]) writeFileSync(path, ""); // one was left by a crash
+  await save(
+    Object.assign(await stored(folder), { relativePath: "g" }),
+    Object.assign(await stored(deep), { relativePath: "g/deep.odt" }),
+    Object.assign(await stored(plan), { relativePath: "new.odt" }),
+    Object.assign(await stored(other), { relativePath: "plan.odt" }),
+  );
+  const documentsThere = (): string[] => list().filter((name) => !/[~]/.test(name));
+  await tree.follow({ spaceId: "s" });
+  expect(documentsThere()).toEqual(["f/deep.odt", "other.odt", "plan.odt"]);
+  open.forEach((file) => closeSync(file));
+  owners.forEach((path) => rmSync(path));
+  await tree.follow({ spaceId: "s" });
+  expect(documentsThere()).toEqual(["g/deep.odt", "new.odt", "plan.odt"]);
+  expect([read("new.odt"), read("plan.odt")]).toEqual(["plan.odt", "other.odt"]);
 });
 
 test("a copy that comes to the place of one that the member has just taken away is not moved in its stead", async () => {

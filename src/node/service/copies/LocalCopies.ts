@@ -22,6 +22,7 @@ import type { Turn } from "@/node/service/disk/Turn";
 /** Programs save in several steps, and databases without end. */
 const usualQuietMs = 500;
 const longestNoiseMs = 30_000;
+const longestSaveMs = 120_000;
 const mostConflicts = 3;
 
 type Placed = {
@@ -102,8 +103,9 @@ export class LocalCopies {
    */
   private async findSettled(row: FileItem, stopped?: AbortSignal): Promise<FileState | undefined> {
     const signal = AbortSignal.any([this.member.signal ?? [], stopped ?? []].flat());
-    const served = await this.findServed(row);
     const path = this.disk.copyPath(row) || this.disk.localPath(row);
+    if (path !== "") await this.whileBeingSaved(path, signal);
+    const served = await this.findServed(row);
     if (served || path === "") return served;
     const endAt = performance.now() + longestNoiseMs;
     for (let last = await look(path); last?.isFile();) {
@@ -115,6 +117,13 @@ export class LocalCopies {
       last = now;
     }
     return undefined;
+  }
+
+  /** An office program writes the new document beside the old one, which is as it was until then. */
+  private async whileBeingSaved(path: string, signal: AbortSignal): Promise<void> {
+    const endAt = performance.now() + longestSaveMs;
+    while ((await this.disk.documents.isBeingSaved(path)) && performance.now() < endAt)
+      await delay(this.quietMs, undefined, { signal });
   }
 
   /** Whether nobody has written to the file for a moment. */

@@ -22,6 +22,7 @@ import { DiskNames } from "@/node/service/disk/DiskNames";
 import { DriveRoot } from "@/node/service/disk/DriveRoot";
 import { FsChecksum } from "@/node/service/disk/FsChecksum";
 import { FsRetrySet } from "@/node/service/disk/FsRetrySet";
+import { OpenDocuments } from "@/node/service/disk/OpenDocuments";
 import { isAsServed, PrivateTrash, type ServedFiles } from "@/node/service/disk/PrivateTrash";
 import { findName, identityOf, isOfKind, listNames, look, type FileState } from "@/node/service/disk/Stats";
 import { TakenFiles } from "@/node/service/disk/TakenFiles";
@@ -57,6 +58,7 @@ export class FileUtils {
   readonly names: DiskNames;
   readonly taken: TakenFiles;
   readonly trash: PrivateTrash;
+  readonly documents: OpenDocuments;
   private readonly copying = new Set<string>();
   /** Files go up faster than a slow disk takes their copies, and each holds up to a mebibyte of memory. */
   private readonly copies = new PQueue({ concurrency: copiesAtOnce });
@@ -74,6 +76,7 @@ export class FileUtils {
     this.names = new DiskNames(this.root);
     this.taken = new TakenFiles(this.root);
     this.trash = new PrivateTrash(this.root);
+    this.documents = new OpenDocuments(this.root);
   }
 
   /** Nobody needs the drive folder any more. */

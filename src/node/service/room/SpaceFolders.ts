@@ -113,7 +113,7 @@ export class SpaceFolders {
     if (folderName === room.indexedDriveRoomName) return from;
     const to = join(dirname(from), folderName);
     if (await this.disk.exists(from)) {
-      if ((await this.disk.rename(from, to)) !== "done") {
+      if ((await this.disk.documents.isInUse(from, true)) || (await this.disk.rename(from, to)) !== "done") {
         this.log.warn(`space ${roomId} keeps its folder ${from}, which can't become ${to}`);
         return from;
       }
