@@ -6,33 +6,70 @@ import { promisify } from "node:util";
 import { expect, onTestFinished, test } from "vitest";
 import { shortTimes } from "@/node/service/sync/drive.fixture";
 import { DriveThreads } from "@/node/service/sync/DriveThreads";
-import { FolderWatches } from "@/node/service/sync/FolderWatches";
+import { FolderWatches, type Notice } from "@/node/service/sync/FolderWatches";
 import { FsWatchEventLevel, type FsEvent } from "@/node/service/sync/fsEvents";
-import { NodeFsWatcher, type Found, type WatcherParts } from "@/node/service/sync/NodeFsWatcher";
+import { NodeFsWatcher, type Found } from "@/node/service/sync/NodeFsWatcher";
 
-test("a failed upload is tried again at a start, though another one that has lost its folder is seen to first", async () => {
-  const failed: FsEvent = { kind: "Create", path: "/drive/a", oldPath: "", level: FsWatchEventLevel.Item, spaceType: 0 };
-  const orphans = [{ uploadFilePath: "/drive/gone/b" }] as Found["orphans"][number][];
-  const tried: string[] = [];
-  const comparison = {
-    run: async () => ({ events: [failed], resting: new Set([failed.path]), orphans: [...orphans], again: [], unclear: [] }),
-  };
+const fresh = (kind: "Create" | "CreateDir", path: string): FsEvent => ({
+  kind,
+  path,
+  oldPath: "",
+  level: FsWatchEventLevel.Item,
+  spaceType: 0,
+});
+
+const nothing: Found = { events: [], orphans: [], again: [] };
+
+/** Over a drive folder in which comparisons find what `find` gives. `notice` is the system's word. */
+async function watchModel(find: () => Partial<Found>, handle: (found: Found) => void) {
+  let notice: (notices: readonly Notice[]) => void = () => {};
+  const comparison = { run: async () => ({ ...nothing, resting: new Set<string>(), unclear: [], ...find() }) };
   const watcher = new NodeFsWatcher({
     comparison,
     firstComparison: comparison,
-    threads: { watch: async () => {}, watchBelow: () => {} },
+    threads: { watch: async (_path, { noticed }) => void (notice = noticed), watchBelow: () => {} },
+    whiteList: { hitWhiteList: () => false },
     times: shortTimes,
-    handle: async (found: Found) => {
-      if (orphans.splice(0).length > 0) watcher.compareSoon([failed.path]);
-      else tried.push(...found.events.map(({ path }) => path));
+    lost: () => {},
+    handle: async (found) => {
+      handle(found);
       return [];
     },
-  } as unknown as WatcherParts);
+  });
   await watcher.watch("/drive");
+  return { watcher, notice };
+}
+
+test("a failed upload is tried again at a start, though another one that has lost its folder is seen to first", async () => {
+  const failed = fresh("Create", "/drive/a");
+  const orphans = [{ uploadFilePath: "/drive/gone/b" }] as Found["orphans"][number][];
+  const tried: string[] = [];
+  const { watcher } = await watchModel(
+    () => ({ events: [failed], resting: new Set([failed.path]), orphans: [...orphans] }),
+    ({ events }) => {
+      if (orphans.splice(0).length > 0) watcher.compareSoon([failed.path]);
+      else tried.push(...events.map(({ path }) => path));
+    },
+  );
   watcher.compareAll();
   await expect.poll(() => watcher.isIdle).toBe(true);
   await watcher.stop();
   expect(tried).toEqual([failed.path]);
+});
+
+test.each(["Create", "CreateDir"] as const)("tens of thousands of new entries stop nobody else: %s", async (kind) => {
+  const paths = Array.from({ length: 30_000 }, (_, n) => `/drive/space/${n}`);
+  let events = paths.map((path) => fresh(kind, path));
+  const { watcher, notice } = await watchModel(
+    () => ({ events }),
+    () => (events = []),
+  );
+  const before = performance.eventLoopUtilization();
+  notice(paths.map((path) => ({ path: kind === "Create" ? path : `${path}/file`, isChange: true })));
+  await expect.poll(() => events.length, { timeout: 60_000 }).toBe(0);
+  const { active: busyMs } = performance.eventLoopUtilization(before);
+  await watcher.stop();
+  expect(busyMs).toBeLessThan(2_000);
 });
 
 test("a folder that is removed and made anew at once is watched, though the disk gives it the same number", async () => {

@@ -1,13 +1,13 @@
 import { AsyncResource } from "node:async_hooks";
 import { readdir } from "node:fs/promises";
-import { dirname, join, sep } from "node:path";
+import { dirname, join } from "node:path";
 import { Logger } from "@/common/logsink";
 import type { Differences, DriveComparison } from "@/node/service/sync/DriveComparison";
 import type { DriveThreads } from "@/node/service/sync/DriveThreads";
 import type { DriveWhiteListManager } from "@/node/service/disk/DriveWhiteListManager";
 import type { Notice as RawNotice } from "@/node/service/sync/FolderWatches";
 import type { FsEvent } from "@/node/service/sync/fsEvents";
-import { isInside } from "@/node/service/sync/matchFolders";
+import { foldersAbove, isInside } from "@/node/service/sync/matchFolders";
 import { FsRetrySet } from "@/node/service/disk/FsRetrySet";
 import type { WaitingTimes } from "@/node/lib/waitingTimes";
 
@@ -221,7 +221,7 @@ export class NodeFsWatcher {
       for (const path of unclear) this.unwatched.add(path);
       this.compareLater([...suspects].filter((path) => unclear.has(path) || isInside(path, unclear)));
       const events = this.choose(found, asked, isFirst);
-      this.compareLater([...suspects].flatMap((path) => findMoved(path, events)));
+      this.compareLater(findMoved(suspects, events));
       if (wantsAll) this.isFirst &&= found.orphans.length > 0; // these are seen to alone
       const isInStep = wantsAll && found.events.length === 0;
       const hasWork = isInStep || events.length + found.orphans.length > 0;
@@ -246,8 +246,9 @@ export class NodeFsWatcher {
       return [];
     }
     const wanted = events.filter(({ path }) => isFirst || !resting.has(path) || asked.get(path)?.isMembers);
+    const restless = this.findRestless();
     return wanted.filter((event) => {
-      const isSettled = this.isSettled(event);
+      const isSettled = this.isSettled(event, restless);
       if (!isSettled) this.lookAgain(event);
       return isSettled;
     });
@@ -270,16 +271,27 @@ export class NodeFsWatcher {
     return now - this.heardAt < restoreQuietMs && now - this.olderSince < compareAllMs && this.olderSince < Infinity;
   }
 
-  private isSettled({ kind, path, oldPath }: FsEvent): boolean {
+  /** Folders in which something is still going on, somewhere below them. */
+  private findRestless(): ReadonlySet<string> {
+    const folders = new Set<string>();
+    for (const [place, notice] of this.notices) {
+      if (this.isQuiet(notice, this.parts.times.folderSettleMs)) continue;
+      for (const folder of foldersAbove(place)) {
+        if (folders.has(folder)) break;
+        folders.add(folder);
+      }
+    }
+    return folders;
+  }
+
+  private isSettled({ kind, path, oldPath }: FsEvent, restless: ReadonlySet<string>): boolean {
     const { pairingMs, changeMs, createFileMs, folderSettleMs } = this.parts.times;
     const quietMs = { Change: changeMs, Create: createFileMs, CreateDir: folderSettleMs }[kind as "Change"] ?? pairingMs;
     for (const place of [path, oldPath]) {
       const notice = this.notices.get(place);
       if (notice && !this.isQuiet(notice, quietMs)) return false;
     }
-    if (kind !== "CreateDir") return true;
-    for (const [place, notice] of this.notices) if (place.startsWith(path + sep) && !this.isQuiet(notice, quietMs)) return false;
-    return true;
+    return kind !== "CreateDir" || !restless.has(path);
   }
 
   private isQuiet({ firstAt, lastAt }: Notice, quietMs: number): boolean {
@@ -291,10 +303,17 @@ export class NodeFsWatcher {
 const findSaved = (notices: ReadonlyMap<string, Notice>): readonly string[] =>
   [...notices].filter(([, { isChange }]) => isChange).map(([path]) => path);
 
-/** Where a saved file may be after these events, if it or a folder above it changes its place. What the server refuses goes back. */
-const findMoved = (file: string, events: readonly FsEvent[]): readonly string[] =>
-  events.flatMap(({ path, oldPath }) => {
-    if (oldPath === "") return [];
-    if (file === oldPath || file.startsWith(oldPath + sep)) return [file, path + file.slice(oldPath.length)];
-    return file === path || file.startsWith(path + sep) ? [file] : [];
-  });
+/** Where saved files may be after these events, if they or folders above them change their places. What the server refuses goes back. */
+function findMoved(files: ReadonlySet<string>, events: readonly FsEvent[]): readonly string[] {
+  const moves = events.filter(({ oldPath }) => oldPath !== "");
+  if (moves.length === 0) return [];
+  const targets = new Map(moves.map(({ oldPath, path }) => [oldPath, path]));
+  const taken = new Set(targets.values());
+  return [...files].flatMap((file) =>
+    [file, ...foldersAbove(file)].flatMap((place) => {
+      const target = targets.get(place);
+      if (target !== undefined) return [file, target + file.slice(place.length)];
+      return taken.has(place) ? [file] : [];
+    }),
+  );
+}

@@ -94,11 +94,15 @@ export function matchFolders(
   return { fresh, changed, gone, ...(closed.size > 0 && { closed: [...closed] }), ...(nameless.length > 0 && { nameless }) };
 }
 
+/** From the nearest one up. */
+export function* foldersAbove(path: string): Generator<string> {
+  for (let end = path.lastIndexOf(sep); end > 0; end = path.lastIndexOf(sep, end - 1)) yield path.slice(0, end);
+}
+
 /** Whether one of the folders above the path is in the set. */
 export function isInside(path: string, folders: ReadonlySet<string>): boolean {
   if (folders.size === 0) return false;
-  for (let end = path.lastIndexOf(sep); end > 0; end = path.lastIndexOf(sep, end - 1))
-    if (folders.has(path.slice(0, end))) return true;
+  for (const folder of foldersAbove(path)) if (folders.has(folder)) return true;
   return false;
 }
 
