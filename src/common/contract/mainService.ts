@@ -51,6 +51,11 @@ type PreviewConfig = {
   readonly supportPreviewTypeMap: readonly string[];
 };
 
+export type SessionInUse = {
+  /** A phone has signed the member in, past Halyx. */
+  readonly isOfCode: boolean;
+};
+
 /** What the shell keeps of the session and its settings. */
 export type MainSessionCalls = {
   "mainService.getCookie": (query: { name: string }) => string | Promise<string>;
@@ -64,6 +69,8 @@ export type MainSessionCalls = {
   /** Documents keep what they need to open without a network. */
   "mainService.getDocOfflineSwitch": () => boolean;
   "mainService.getAutoLogin": () => Promise<boolean>;
+  /** With which the member is at work while the local service starts anew; nothing at a start of the program. */
+  "mainService.findSessionInUse": () => SessionInUse | undefined;
   /** Developers' fixed test server is in use, or no longer. */
   "mainService.openDocker": () => void | Promise<void>;
   "mainService.closeDocker": () => void | Promise<void>;

@@ -29,6 +29,11 @@ export class CodeSignIn {
     return this.isChosen || (await this.isStandalone()) ? this.service.drive : undefined;
   }
 
+  /** Beside a Halyx: without one every sign-in comes by a code. */
+  isInUse(): boolean {
+    return this.isChosen;
+  }
+
   /** Before a code is shown: the last member's cookies could answer for the next one. */
   async begin(): Promise<CodePlace> {
     const { cacert_path: caFile } = this.service.drive;

@@ -18,6 +18,10 @@ export const createSessionCalls = (shell: Shell): MainSessionCalls => {
     }),
     "mainService.getDocOfflineSwitch": () => shell.offlineState.docOfflineSwitchON,
     "mainService.getAutoLogin": () => settings.getAutoLogin(),
+    "mainService.findSessionInUse": () =>
+      shell.hasServiceRestarted() && account.hasLogined && !shell.loginWindow.hasInstanceLoginWindow()
+        ? { isOfCode: shell.codeSignIn.isInUse() }
+        : undefined,
     "mainService.openDocker": () => store.commit("updateOpenDocker", true),
     "mainService.closeDocker": () => store.commit("updateOpenDocker", false),
     "mainService.toggleTollan": () => routeToTestServer(desktop.sessions.default.cookies, shell.preference),

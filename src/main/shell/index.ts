@@ -86,6 +86,9 @@ export function assembleShell({ desktop, transport, preference, ports, isHidden,
     post: postFromNode,
   });
 
+  let isServiceRenewed = false;
+  events.once("NODE_SVR_RESTART", () => void (isServiceRenewed = true));
+
   // A start at login counts as one only until somebody starts the program himself.
   let isStillHidden = isHidden;
   const endHiddenStart = (): void => void (isStillHidden = false);
@@ -185,6 +188,9 @@ export function assembleShell({ desktop, transport, preference, ports, isHidden,
     databases,
     hotScripts,
     launchWatcher,
+    codeSignIn,
+    /** The program goes on, and so does whoever is at work in it. */
+    hasServiceRestarted: (): boolean => isServiceRenewed,
     isAutoRun,
     endHiddenStart,
   };

@@ -1,5 +1,6 @@
 import type { AccountProfile, SignInResult } from "@/common/contract/loginManager";
 import type { ServiceOf } from "@/common/contract/calls";
+import type { SessionInUse } from "@/common/contract/mainService";
 import { Logger } from "@/common/logsink";
 import { lumiq } from "@/common/lumiq";
 import type { Preference } from "@/common/node/Preference";
@@ -195,8 +196,11 @@ export class LoginManager implements ServiceOf<"LoginManager"> {
   }
 
   private async restore(): Promise<boolean> {
-    const user = await this.findStoredSession();
+    const { invokeShell, keeper } = this.needs;
+    const inUse = await invokeShell("mainService.findSessionInUse", [], true);
+    const user = await this.findStoredSession(inUse);
     if (!user) return false;
+    if (inUse?.isOfCode) keeper.noteCode(user.vlUin);
     await this.needs.account.update(Object.assign(user, { loginTime: Date.now() }));
     // The pages of a member who follows the host app ask for it themselves. Without the server it may take minutes.
     if (await this.needs.standAlone.checkIsStandalongLogin()) void this.checkContactTicket();
@@ -204,21 +208,26 @@ export class LoginManager implements ServiceOf<"LoginManager"> {
   }
 
   /** The last account's row, when the shell still holds its session and member and company are those to go on with. */
-  private async findStoredSession(): Promise<User | undefined> {
+  private async findStoredSession(inUse?: SessionInUse): Promise<User | undefined> {
     const { invokeShell, users } = this.needs;
     const [user, sid, isExpected] = await Promise.all([
       invokeShell("mainService.getCookie", [{ name: "vl_uin" }], true).then((uin) => users.getUserByUin(uin)),
       invokeShell("mainService.getCookie", [{ name: "nimbra_sid" }], true),
-      this.findExpectedMember(),
+      this.findExpectedMember(inUse),
     ]);
     const isWhole = sid && user?.vlSkey && user.lastTimeLoginCorpId && user.lastTimeLoginVid;
     return isWhole && isExpected(user) ? user : undefined;
   }
 
-  /** That of the host app alone; after a sign-in on our own page any, unless the member wants to sign in each time. */
-  private async findExpectedMember(): Promise<(user: User) => boolean> {
+  /**
+   * That of the host app alone; after a sign-in on our own page any, unless the member wants to sign in each time. Whoever is at work goes on,
+   * unless the host app has another member by now: the word of that may have been lost with the service before.
+   */
+  private async findExpectedMember(inUse?: SessionInUse): Promise<(user: User) => boolean> {
     const { invokeShell, standAlone } = this.needs;
+    if (inUse?.isOfCode) return () => true;
     if (await standAlone.checkIsStandalongLogin()) {
+      if (inUse) return () => true;
       const isAutomatic = await invokeShell("mainService.getAutoLogin", [], true);
       return () => isAutomatic;
     }
@@ -226,6 +235,7 @@ export class LoginManager implements ServiceOf<"LoginManager"> {
       this.log.error("the host app does not tell its member:", error);
       return undefined;
     });
+    if (inUse && reply?.ret !== 0) return () => true;
     return ({ lastTimeLoginCorpId: corpId, lastTimeLoginVid: vid }) =>
       reply?.ret === 0 && corpId === String(reply.data?.corpId) && vid === String(reply.data?.vid);
   }

@@ -58,7 +58,11 @@ export class SessionKeeper {
       if (await invokeShell("mainService.hasInstanceLoginWindow", [], true)) return false;
       if (this.ofCode === user.vlUin || (await standAlone.checkIsStandalongLogin())) {
         if (hasTokenFailed) events.emit("TOKEN_REFUSED");
-        if (hasTokenFailed || !user.vlUinPwd) return false;
+        if (hasTokenFailed || !user.vlUinPwd) {
+          // Signed out elsewhere, perhaps: nothing would ever succeed again.
+          if (!signal.aborted) await this.leave("reLogin");
+          return false;
+        }
         return isOpen(await opener.withToken(ofMember, user, false));
       }
       const { data } = await invokeShell("mainService.halyx_getVid", [{ timeout: 6000 }], true);

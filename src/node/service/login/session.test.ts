@@ -101,7 +101,29 @@ test("who has signed in by a code beside a silent host app stays signed in", asy
   expect(await listSpaces()).toEqual(spaces);
 });
 
-test("a token that the server refuses is not tried for ever", async () => {
+test.each([
+  { who: "signed in by a code beside a silent host app", isOfCode: true, isStandalone: false, want: true },
+  { who: "whose host app has ended since", isOfCode: false, isStandalone: false, want: true },
+  { who: "who wants to sign in at each start", isOfCode: false, isStandalone: true, want: true },
+  { who: "whose host app has another member by now", isOfCode: false, isStandalone: false, other: true, want: false },
+])("the service starts anew, and a member $who goes on: $want", async ({ isOfCode, isStandalone, other, want }) => {
+  shell.isStandalone = isStandalone;
+  shell.answers["mainService.getAutoLogin"] = async () => false;
+  await runs.start();
+  await (isOfCode || isStandalone ? signInOnOwnPage() : runs.signIn());
+  if (other) shell.vid = colleague.vid;
+  else shell.answers["mainService.halyx_getVid"] = () => Promise.reject(new Error("silent"));
+  shell.answers["mainService.findSessionInUse"] = () => ({ isOfCode });
+  await runs.start();
+  expect(shell.called.some((call) => call.startsWith("openLoginWindow"))).toBe(!want);
+  if (!want) return;
+  const spaces = await listSpaces();
+  if (!isOfCode) return;
+  rig.world.sessions.end(member);
+  expect(await listSpaces()).toEqual(spaces);
+});
+
+test("a token that the server refuses is not tried for ever, and the member can sign in again", async () => {
   shell.isStandalone = true;
   await runs.start();
   const { token } = await signInOnOwnPage();
@@ -111,6 +133,7 @@ test("a token that the server refuses is not tried for ever", async () => {
   const events = vi.spyOn(lumiq, "onEvent");
   await expect(listSpaces()).rejects.toThrow();
   expect(rig.requestsSince(before).length).toBeLessThan(20);
+  await expect.poll(() => shell.called).toContain("afterLoginOutFromNodeServer reLogin");
   const facts = expect.objectContaining({ isStandalongLogin: true }) as object;
   await vi.waitFor(() => expect(events).toHaveBeenCalledWith("nimbra_login_autoLoginBySelf", facts));
   events.mockRestore();
