@@ -4,7 +4,7 @@ import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { sessionCookies } from "@/common/wire/session";
 import type { Control } from "../standins/control";
-import { browserOf, invokeFrom, pageNamed, startForTest } from "./nimbra";
+import { browserOf, invokeFrom, pageNamed, serviceOf, startForTest } from "./nimbra";
 
 const codeIn = (page: Page): Locator => page.frameLocator("iframe").locator("#qrcode");
 /** The click is the phone. */
@@ -92,5 +92,10 @@ test("who can't start Halyx gets in by a code, but nobody else than its member w
   await control.runHalyx(false);
   await scan(signInPage);
   const next = await pageNamed(browser, "index.html");
-  expect((await invokeFrom(next, "loginAccount.getCorpInfo")).body.vid).toBe(colleague?.vid);
+  const member = async (): Promise<unknown> => (await invokeFrom(next, "loginAccount.getCorpInfo")).body?.vid;
+  expect(await member()).toBe(colleague?.vid);
+
+  process.kill(await serviceOf(profile), "SIGKILL"); // the next one can't ask Halyx, and the phone need not come again
+  await expect.poll(member).toBe(colleague?.vid);
+  expect(next.isClosed()).toBe(false);
 });
