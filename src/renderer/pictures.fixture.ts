@@ -15,10 +15,14 @@ export function stubPictures(): readonly HTMLImageElement[] {
   return pictures;
 }
 
-/** As the member does it in the system's dialog. */
-export function choosePictures(root: ParentNode, ...names: readonly string[]): void {
-  const field = root.querySelector<HTMLInputElement>("input[type=file][accept]")!;
-  const files = names.map((name) => new File(["1"], name, { type: "image/png" }));
-  Object.defineProperty(field, "files", { configurable: true, value: files });
-  field.dispatchEvent(new Event("change"));
+function choose(root: ParentNode, field: string, names: readonly string[], type?: string): void {
+  const chooser = root.querySelector<HTMLInputElement>(field)!;
+  const files = names.map((name) => new File(["1"], name, { type }));
+  Object.defineProperty(chooser, "files", { configurable: true, value: files });
+  chooser.dispatchEvent(new Event("change"));
 }
+/** As the member does it in the system's dialog. */
+export const choosePictures = (root: ParentNode, ...names: readonly string[]): void =>
+  choose(root, "input[type=file][accept]", names, "image/png");
+export const chooseFiles = (root: ParentNode, ...names: readonly string[]): void =>
+  choose(root, "input[type=file]:not([accept])", names);

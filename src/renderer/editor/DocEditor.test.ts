@@ -1,10 +1,25 @@
 import { flushPromises } from "@vue/test-utils";
 import { expect, test, vi } from "vitest";
-import { h } from "vue";
+import { h, shallowRef } from "vue";
 import DocEditor from "@/renderer/editor/DocEditor.vue";
 import type { WrittenDocument } from "@/renderer/editor/WrittenDocument";
-import { choosePictures, stubPictures } from "@/renderer/pictures.fixture";
+import { chooseFiles, choosePictures, stubPictures } from "@/renderer/pictures.fixture";
 import { openTestPage } from "@/renderer/testPage.fixture";
+
+/** Where local files were sent. */
+const sentTo = vi.hoisted(() => [] as string[]);
+vi.mock("@/renderer/editor/uploads/Attachments", () => ({
+  Attachments: class {
+    constructor(
+      _server: string,
+      private readonly owner: { readonly space_id: string },
+    ) {}
+    async send({ name }: File): Promise<string> {
+      sentTo.push(`${this.owner.space_id}/${name}`);
+      return name;
+    }
+  },
+}));
 
 const file = { fileName: "a.pdf", fileType: "Nimbra", fileExt: "pdf", fileId: "a_f1", spaceId: "a", folderId: "a_d1" };
 const document = {
@@ -104,4 +119,15 @@ test("files that are brought along stand at the end of the text, which can be sa
     .toEqual(["旧", "a.pdfb\ufffdgpj.exe"]);
   expect(changes.at(-1)?.isChanged).toBe(true);
   expect(JSON.stringify(changes.at(-1))).toContain(fileName);
+});
+
+test("a file goes to the space whose text is on view when it is brought", async () => {
+  const spaceId = shallowRef("a");
+  const editor = () => h(DocEditor, { spaceId: spaceId.value, keptAs: spaceId.value, isEditable: true, toolbar: "below" });
+  const { root } = await openTestPage(editor, {});
+  chooseFiles(root, "a.pdf");
+  spaceId.value = "b";
+  await flushPromises();
+  chooseFiles(root, "b.pdf");
+  await vi.waitFor(() => expect(sentTo).toEqual(["a/a.pdf", "b/b.pdf"]));
 });

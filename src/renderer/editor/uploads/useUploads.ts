@@ -84,11 +84,12 @@ export function useUploads(editor: () => Editor | undefined, spaceId: () => stri
     return id;
   }
 
-  let attachments: Promise<{ readonly spaceId: string; readonly to: Attachments }> | undefined;
-  async function openAttachments() {
+  /** By the space that the text belongs to. */
+  const attachments = new Map<string, Promise<{ readonly spaceId: string; readonly to: Attachments }>>();
+  async function openAttachments(space: string) {
     const { Attachments: Made } = await import("@/renderer/editor/uploads/Attachments");
     const { corpid: corp_id, vid } = Logic.getCorpInfo();
-    let space_id = spaceId();
+    let space_id: string | undefined = space;
     if (!space_id) {
       await spaces.load();
       space_id = state.folder.spaceList.find(({ type }) => type === SpaceType.spaceSelf)?.id;
@@ -97,15 +98,14 @@ export function useUploads(editor: () => Editor | undefined, spaceId: () => stri
     return { spaceId: space_id, to: new Made(Logic.serverBase, { corp_id, vid, space_id }) };
   }
 
-  async function sendFile(file: File, onProgress: OnProgress): Promise<Readonly<Record<string, string>>> {
-    attachments ??= openAttachments().catch((error: unknown) => {
-      attachments = undefined; // the next try asks again
-      throw error;
-    });
-    const { to, spaceId: place } = await attachments;
+  async function sendFile(file: File, space: string, onProgress: OnProgress): Promise<Readonly<Record<string, string>>> {
+    const opened = attachments.get(space) ?? openAttachments(space);
+    attachments.set(space, opened);
+    opened.catch(() => attachments.delete(space)); // the next try asks again
+    const { to, spaceId: place } = await opened;
     const fileId = await to.send(file, onProgress);
     const link = await Api.getShareUrlByFileId({ fileId, fileType: "normalFile" }).catch((error: unknown) => {
-      if (!spaceId()) throw error; // by nothing else could colleagues open it
+      if (!space) throw error; // by nothing else could colleagues open it
     });
     return { fileId, spaceId: place, fileUrl: link?.share_url ?? "" };
   }
@@ -123,10 +123,11 @@ export function useUploads(editor: () => Editor | undefined, spaceId: () => stri
   }
 
   function addFiles(files: readonly File[], put: Put): void {
+    const space = spaceId() ?? ""; // the window may go over to another one
     const fieldOf = (file: File) => {
       const { name: fileName } = file;
       const info: Partial<FileFieldInfo> = { fileName, fileType: "Nimbra", fileExt: getFileExt(fileName) };
-      return { type: "fileField", attrs: { ...info, uploadId: start(file, (onProgress) => sendFile(file, onProgress)) } };
+      return { type: "fileField", attrs: { ...info, uploadId: start(file, (onProgress) => sendFile(file, space, onProgress)) } };
     };
     if (files.length > 0) put(() => files.map(fieldOf));
   }

@@ -118,11 +118,13 @@ test("a refused announcement stays as it is written, and nobody is told", async 
 
 test("who asks for another space while one is being published gets that one, in the same window", async () => {
   let answer = (): void => {};
-  const { click, store, isClosed } = await openWindow((name) =>
+  const { click, store, isClosed, root } = await openWindow((name) =>
     name === "notifywhiteboard" ? new Promise<void>((resolve) => (answer = resolve)) : undefined,
   );
   editor.write(written);
   await flushPromises();
+  await click("通知所有人");
+  expect(root.querySelector("[role=checkbox]")?.ariaChecked).toBe("true");
   await click("发布");
   store.commit("updateDataTransportToAnnounce", contextOf("b") as never);
   await flushPromises();
@@ -130,6 +132,7 @@ test("who asks for another space while one is being published gets that one, in 
   answer();
   await vi.waitFor(() => expect(editor.props["space-id"]).toBe("b"));
   expect(isClosed()).toBe(false);
+  expect(root.querySelector("[role=checkbox]")?.ariaChecked).toBe("false");
 });
 
 test("files that the opener brings along go to the text in their order", async () => {
