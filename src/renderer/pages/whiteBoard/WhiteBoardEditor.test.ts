@@ -124,7 +124,7 @@ test("who asks for another space while one is being published gets that one, in 
   editor.write(written);
   await flushPromises();
   await click("通知所有人");
-  expect(root.querySelector("[role=checkbox]")?.ariaChecked).toBe("true");
+  expect(root.querySelector("[role=checkbox]")?.getAttribute("aria-checked")).toBe("true");
   await click("发布");
   store.commit("updateDataTransportToAnnounce", contextOf("b") as never);
   await flushPromises();
@@ -132,7 +132,7 @@ test("who asks for another space while one is being published gets that one, in 
   answer();
   await vi.waitFor(() => expect(editor.props["space-id"]).toBe("b"));
   expect(isClosed()).toBe(false);
-  expect(root.querySelector("[role=checkbox]")?.ariaChecked).toBe("false");
+  expect(root.querySelector("[role=checkbox]")?.getAttribute("aria-checked")).toBe("false");
 });
 
 test("files that the opener brings along go to the text in their order", async () => {
