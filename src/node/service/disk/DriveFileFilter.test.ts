@@ -21,6 +21,13 @@ test.each([
   { name: "20240101", siblings: ["budget.xlsx"], isFolder: true, isSynced: true },
   { name: "letter.files", siblings: ["letter.doc"], isFolder: true, isSynced: false },
   { name: "letter.files", siblings: ["letter.doc"], isSynced: true },
+  { name: "lu27772k9ax.tmp", isSynced: false },
+  { name: "#notes.txt#", siblings: ["notes.txt"], isSynced: false },
+  { name: "#notes.txt#", isSynced: true },
+  { name: "books.db-journal", siblings: ["books.db"], isSynced: false },
+  { name: "books.db-shm", siblings: ["books.db"], isSynced: false },
+  { name: "books.db-wal", siblings: ["books.db"], isSynced: true },
+  { name: "Reise-journal", siblings: ["Reise"], isSynced: true },
   { name: ".gitignore", isSynced: true },
   { name: "a~b.tmp", isSynced: true },
 ])("$name beside $siblings, saved $ageMs ago, goes to the server: $isSynced", ({ isSynced, ageMs = 0, ...given }) => {

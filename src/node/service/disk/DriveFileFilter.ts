@@ -1,5 +1,5 @@
 import { lstat, readdir } from "node:fs/promises";
-import { basename, dirname } from "node:path";
+import { basename, dirname, extname } from "node:path";
 import { Logger } from "@/common/logsink";
 import { markerName } from "@/common/node/encodeFileName";
 
@@ -11,6 +11,7 @@ const temporaryNames = [
   /^\.~/,
   /^~.+\.tmp$/s,
   /^ppt[\da-f]+\.tmp$/i,
+  /^lu\d[\da-z]*\.tmp$/i, // an office program is saving, or has ended in the middle of it
   /\.(?:sw[pon]|dwl2?|idlk)$/,
   /~\.sketch$/,
 ];
@@ -19,6 +20,8 @@ const oddEnding = /[. ]$/;
 /** Spreadsheet programs write a new version under such a name. */
 const spreadsheetDraft = /^[\da-f]{8}(?:\.tmp)?$/i;
 const spreadsheet = /\.xlsx?$/;
+/** Editors and databases keep them beside a file. "-wal" is none of them: it may hold what is not in the database yet. */
+const companion = /^(?:#(.+)#|(.+)-(?:journal|shm))$/s;
 /** No program takes so long over it: what is called so and has no ".tmp" behind it is the member's own. */
 const draftMs = 180_000;
 
@@ -54,7 +57,7 @@ export const DriveFileFilter = {
       }
       const isFolder = stats.isDirectory();
       // Thousands of new files in one folder are asked about one by one: it is read only for those whose neighbours count.
-      const dependsOnOthers = isFolder ? name.endsWith(".files") : spreadsheetDraft.test(name);
+      const dependsOnOthers = isFolder ? name.endsWith(".files") : spreadsheetDraft.test(name) || companion.test(name);
       return (
         !dependsOnOthers || this.filterAmong({ name, isFolder, siblings: await readdir(dirname(path)), mtimeMs: stats.mtimeMs })
       );
@@ -70,6 +73,7 @@ export const DriveFileFilter = {
       this.filterWithWinEaFile(name) &&
       this.filterWithFilename(name) &&
       this.filterWithExcelTmpFile(candidate) &&
+      this.filterWithCompanion(candidate) &&
       this.filterWithWordTmpFolder(candidate)
     );
   },
@@ -88,6 +92,13 @@ export const DriveFileFilter = {
     !spreadsheetDraft.test(name) ||
     !siblings.some((other) => spreadsheet.test(other)) ||
     (!name.includes(".") && Math.abs(Date.now() - mtimeMs) > draftMs),
+
+  /** A text "Reise-journal" beside a folder "Reise" is the member's own. */
+  filterWithCompanion({ name, isFolder, siblings }: Candidate): boolean {
+    const [, edited, database] = companion.exec(name) ?? [];
+    const main = edited ?? database ?? "";
+    return isFolder || extname(main) === "" || !siblings.includes(main);
+  },
 
   /** It stays out for now alone. */
   mayBeDraft(candidate: Candidate): boolean {

@@ -247,10 +247,12 @@ export class DownStreamSynchronizer {
     const below = await this.files.getAllChildrenUnderCertainFolder(row);
     const isPending = below.some(({ local_id, diskPath }) => local_id !== row.local_id && diskPath !== "");
     if (isPending || !(await look(path))) return undefined;
-    return this.parts.local.disk.inTurn(async () => {
+    const { disk } = this.parts.local;
+    if (await disk.documents.isInUse(path, true)) throw new Error("a program is saving there");
+    return disk.inTurn(async () => {
       if (!(await isEmptyFolder(path))) return false;
-      this.parts.local.disk.whiteList.addFileToWhiteList(path);
-      await this.parts.local.disk.remove(path);
+      disk.whiteList.addFileToWhiteList(path);
+      await disk.remove(path);
       return true;
     });
   }
