@@ -182,7 +182,9 @@ test("a list that is on its way when the member goes over to another company rea
     await LoginManager.setLastTimeLoginInfo(String(id), vid);
   };
   const [first, second] = rig.world.worlds as [World, World];
+  const storedSpaces = () => RoomManager.getRoomListExceptTrashRoomForAuthResult({}, true);
   await enter(first);
+  await expect.poll(storedSpaces).not.toEqual([]); // a first sign-in asks for them by itself, later ones know the companies
   rig.world.faults.add({ peer: "drive", name: "disk/spacemgr", times: 1, misdeed: { kind: "delay", delayMs: 30_000 } });
   const late = expect(listSpaces()).rejects.toThrow(SignedOutError);
   await expect.poll(() => rig.world.faults.areSpent).toBe(true);
@@ -190,7 +192,7 @@ test("a list that is on its way when the member goes over to another company rea
   await enter(second);
   await late;
   expect(rig.requestsSince(before).map(({ name }) => name)).not.toContain("disk/spacemgr");
-  expect(await RoomManager.getRoomListExceptTrashRoomForAuthResult({}, true)).toEqual([]);
+  expect(await storedSpaces()).toEqual([]);
 });
 
 test("signing out forgets the session here, in the shell, at the server and in the windows", async () => {
