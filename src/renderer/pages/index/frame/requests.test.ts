@@ -88,6 +88,22 @@ test("a space that can't be opened is said, once, and the window stays where it 
   expect(dialogs()).toHaveLength(2);
 });
 
+test("links make a document in the member's own list, once each, and open the window of documents", async () => {
+  const made: unknown[] = [];
+  const { bridge } = await open((method, args) => {
+    if (method !== "FileOperator.createWord") return service(method, args);
+    made.push(args.slice(2, 4));
+    return { doc_id: "w2_1", doc_url: "https://drive.test/cgi-bin/doc/scrivo/word?docid=w2_1", name: "无标题文档" };
+  });
+  for (const request of ["create_lettrio", "create_lettrio", "open_lettrio_list_page"]) bridge.emit(request);
+  await flushPromises();
+  expect(made).toEqual([["d.5.c", "d.5.c"]]);
+  const asked = bridge.sent.map(([name]) => name);
+  expect(asked).toEqual(
+    expect.arrayContaining(["LettrioSchemaProtocolController.openlettrio", "LettrioWindowController.insureMainWinowMoveTop"]),
+  );
+});
+
 const notice = (type: number, msg_detail: object = {}) => ({ msg_detail: JSON.stringify({ type, msg_detail }) });
 
 test.each([

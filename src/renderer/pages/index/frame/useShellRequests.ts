@@ -2,10 +2,12 @@ import { useRouter } from "vue-router";
 import { useBus } from "@/renderer/bus/bus";
 import type { BoxOptions } from "@/renderer/components/overlay/messages";
 import { useMessages } from "@/renderer/components/overlay/overlays";
+import { useNewDocuments } from "@/renderer/files/operations/useNewDocuments";
 import { useFileJump } from "@/renderer/pages/index/frame/useFileJump";
 import { useSchemaAdpter } from "@/renderer/links/useSchemaAdpter";
 import { navItemId } from "@/renderer/items/DriveConstants";
 import { usePlatform, useShellEvent } from "@/renderer/platform/platform";
+import { useFailureNote } from "@/renderer/platform/useFailureNote";
 import { useNetworkNote } from "@/renderer/platform/useNetworkNote";
 
 type Host = {
@@ -19,7 +21,9 @@ export function useShellRequests({ redirect, fetchSpaceListByLocal }: Host): voi
   const router = useRouter();
   const bus = useBus();
   const { renderUrlSchemaAdpter } = useSchemaAdpter();
-  const { alert } = useMessages();
+  const { alert, toast } = useMessages();
+  const tellFailure = useFailureNote();
+  const { createWord } = useNewDocuments();
   const { jumpToFilePos, jumpToSpaceFromFileAuthDialog } = useFileJump(fetchSpaceListByLocal);
 
   /** What is on view already is not said again. */
@@ -48,6 +52,20 @@ export function useShellRequests({ redirect, fetchSpaceListByLocal }: Host): voi
   // Whoever has chosen it in the left bar sees how it stands there. On view already it shows by itself.
   useShellEvent(EventsCenter.updateWhiteBoard, (_event, { curSpaceId: topId, isFromLeftBar }) => {
     if (isFromLeftBar && router.currentRoute.value.params["id"] !== topId) bus.emit("jumpToSpaceByAnnouncement", { topId });
+  });
+  useShellEvent(EventsCenter.schemaOpenLettrioListPage, () => void Logic.showLettrioMainWindow().catch(tellFailure));
+  /** A double click on a link makes one. */
+  let isMaking = false;
+  useShellEvent(EventsCenter.schemaCreateLettrio, async () => {
+    if (isMaking) return;
+    isMaking = true;
+    try {
+      if (!(await createWord())) toast({ type: "error", message: "新建失败" });
+    } catch (error) {
+      tellFailure(error);
+    } finally {
+      isMaking = false;
+    }
   });
   useShellEvent(EventsCenter.windowUrlAdpter, (_event, url, face) => void renderUrlSchemaAdpter.handle(url, face));
 
