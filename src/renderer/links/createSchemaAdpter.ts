@@ -68,17 +68,17 @@ export function createSchemaAdpter(app: App): SchemaAdpter {
   async function followWebAddress(url: string, mode: "" | "lettrio"): Promise<void> {
     const address = new URL(url);
     const shown = readDocumentAddress(url);
-    const documentId = shown?.page === "document" ? shown.id : mode === "lettrio" ? url : undefined;
+    const isDocument = shown?.page === "document" || shown?.page === "shareLink" || mode === "lettrio";
     const isAdminPage = address.pathname === "/disk/mngpage";
-    if (documentId === undefined && !isAdminPage) return Logic.openSchemaUrl(url);
+    if (!isDocument && !isAdminPage) return Logic.openSchemaUrl(url);
     // The maker's address of a document names one of the company's, whose windows ask their own server for it.
-    const isOurs = (documentId !== undefined && address.host === HOST) || (await isOnDriveServer(platform, address));
+    const isOurs = (isDocument && address.host === HOST) || (await isOnDriveServer(platform, address));
     if (!isOurs) return Logic.openSchemaUrl(url);
-    if (documentId === undefined) return openAdminPage(platform, address);
+    if (!isDocument) return openAdminPage(platform, address);
     if (store.state.config.openDocWithExternal) return Logic.openSchemaUrl(url);
-    await Logic.openlettrio({ id: documentId, url: withoutChoices(url) }, { from: "openInWord" }).catch(() =>
-      Logic.openSchemaUrl(url),
-    ); // logged there
+    if (shown?.page === "shareLink") return Logic.openSharedDocument(url);
+    const id = shown?.page === "document" ? shown.id : url;
+    await Logic.openlettrio({ id, url: withoutChoices(url) }, { from: "openInWord" }).catch(() => Logic.openSchemaUrl(url)); // logged there
   }
 
   async function handleInnerLink(url: string): Promise<void> {

@@ -81,6 +81,12 @@ const links: Array<[what: string, link: string, opened?: unknown]> = [
     `https://outside.test${document}`,
     asDocument("w2_1", `https://outside.test${document}`),
   ],
+  [
+    "a document by its share link",
+    `${server}/cgi-bin/doc/s?k=c`,
+    inBrowser(`lettrio://public.action/openlettriobyauthpage?url=${encodeURIComponent(`${server}/cgi-bin/doc/s?k=c`)}`),
+  ],
+  ["a share link of another host", `${away}/cgi-bin/doc/s?k=c`, inBrowser(`${away}/cgi-bin/doc/s?k=c`)],
   ["a document for a chat", `${server}${document}&conversationid=6`, asDocument("w2_1", server + document)],
   ["a document of another host", away + document, inBrowser(away + document)],
   ["a document of a host named like ours", `${server}@away.test${document}`, inBrowser(`${server}@away.test${document}`)],

@@ -66,15 +66,31 @@ test("nobody else's page stays in a document's window; where a click has led, th
   expect(loads).toHaveLength(4);
 });
 
-test("a document's link to another one opens that in its window, a crash brings it back", async () => {
+test("a document's links to others open them in their windows, a crash brings it back", async () => {
   const { events, loads, opened } = await openDocument();
+  const shared = `${server}/cgi-bin/doc/s?k=c`;
   const other = `${server}/cgi-bin/doc/scrivo/excel?docid=e2_5`;
   events.emit("newWindow", other);
   events.emit("newWindow", "file:///etc/passwd");
-  expect(opened()).toEqual([{ id: "e2_5", url: other }]);
+  events.emit("newWindow", shared);
+  expect(opened()).toEqual([
+    { id: "e2_5", url: other },
+    `lettrio://public.action/openlettriobyauthpage?url=${encodeURIComponent(shared)}`,
+  ]);
   events.emit("crashed");
   await flushPromises();
   expect(loads).toHaveLength(2);
+});
+
+test("a document that was left by a link in its text comes back when it is opened again", async () => {
+  const { bridge, events, loads, said } = await openDocument();
+  const again = { url: `${url}&scode=s`, startTime: 1 };
+  bridge.emit(LETTRIO_TYPE.URL_CHANGE, again);
+  expect([loads.length, said]).toEqual([1, [{ lettrio: true, event: "url_change", value: again }]]);
+  events.emit("navigated", `${server}/cgi-bin/doc/scrivo/word?docid=w2_9`);
+  bridge.emit(LETTRIO_TYPE.URL_CHANGE, again);
+  await flushPromises();
+  expect(loads.map(([address]) => address)).toEqual([url, again.url]);
 });
 
 test("only a click lets a document fill the clipboard, once", async () => {

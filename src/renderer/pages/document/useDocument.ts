@@ -84,11 +84,13 @@ export function useDocument(frameName: string) {
   function openElsewhere(url: string): void {
     const { origin } = new URL(shown.value?.url ?? "about:blank");
     const wanted = URL.canParse(url) && new URL(url).origin === origin ? readDocumentAddress(url) : undefined;
-    const opening =
-      wanted && "id" in wanted
-        ? getGlobal("mainProcessModule").LettrioSchemaProtocolController.openlettrio({ id: wanted.id, url: withoutChoices(url) })
-        : /^https?:/i.test(url) && Logic.openSchemaUrl(url);
-    Promise.resolve(opening).catch((error: unknown) => {
+    const { LettrioSchemaProtocolController: documents } = getGlobal("mainProcessModule");
+    const follow = async (): Promise<unknown> => {
+      if (wanted && "id" in wanted) return documents.openlettrio({ id: wanted.id, url: withoutChoices(url) });
+      if (wanted?.page === "shareLink") return Logic.openSharedDocument(url);
+      return /^https?:/i.test(url) && Logic.openSchemaUrl(url);
+    };
+    follow().catch((error: unknown) => {
       logger.error("an address did not open", error);
       // Of all else the shell tells.
       if ((error as { readonly code?: unknown }).code === ErrorCode.LettrioFileWasDeleted)
@@ -169,8 +171,13 @@ export function useDocument(frameName: string) {
 
   const onReady = (_event: object, document: ShownDocument): void =>
     void open(document).catch((error: unknown) => logger.error("the document did not load", error));
-  const onUrl = (_event: object, value: { readonly url: string; readonly startTime: number }): void =>
-    tellEvent({ event: "url_change", value });
+  const onUrl = (event: object, value: { readonly url: string; readonly startTime: number }): void => {
+    const wanted = readDocumentAddress(value.url);
+    // A link in its text may have led to another document meanwhile.
+    const isLeft = wanted && "id" in wanted && wanted.id !== "" && wanted.id !== current.value.id;
+    if (isLeft && shown.value) onReady(event, { ...shown.value, ...value });
+    else tellEvent({ event: "url_change", value });
+  };
   const onNetwork = (_event: object, value: boolean): void => tellEvent({ event: "network_change", value });
   onScopeDispose(() => {
     clearTimeout(patience);

@@ -28,6 +28,9 @@ export function createSystemLogic(getGlobal: GetGlobal, invoke: InvokeClient) {
   return {
     openExternalBrowser: (url: string) => shell().windowManager.openExternalBrowser(url),
     openSchemaUrl: (url: string) => shell().mainService.openSchemeUrl(url),
+    /** By its share link, whose code the program itself looks up: a browser would only say where to open it. */
+    openSharedDocument: (url: string) =>
+      shell().mainService.openSchemeUrl(`lettrio://public.action/openlettriobyauthpage?url=${encodeURIComponent(url)}`),
     openUrlInBrowser: (url: string) => shell().mainService.openSchemeUrl(url),
     /** Halyx lets the member choose; the choice comes by another way. */
     openContact: async (data: Readonly<Record<string, unknown>>): Promise<void> => {
