@@ -1,4 +1,4 @@
-import { readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { limitFileSize } from "@/common/node/fullDisk.fixture";
@@ -108,4 +108,15 @@ test("when the browser is lost, windows come back where they were, with what was
   const boardAgain = await pageNamed(browser, "blackboard.html");
   expect(boardAgain.url()).toBe(boards.url());
   await expect.poll(() => boardAgain.locator("[contenteditable=true]").first().textContent()).toBe("还没发出去");
+});
+
+test("a store that may not be read ends the program with the reason, not with lists that never come", async (context) => {
+  const nimbra = await startForTest(context);
+  await nimbra.mainWindow.locator("#commonSpaceItem0").waitFor();
+  const folder = join(nimbra.profile, "sqlite3");
+  const store = (await readdir(folder)).find((name) => /^uin.*\.sqlite$/.test(name)) ?? "";
+  await rename(join(folder, store), join(folder, "whole"));
+  await mkdir(join(folder, store)); // for who runs this as root, too
+  process.kill(await serviceOf(nimbra.profile), "SIGKILL");
+  await expect.poll(nimbra.output).toContain(`Nimbra can't go on: ${join(folder, store)}`);
 });

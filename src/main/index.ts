@@ -16,6 +16,7 @@ import { HotScripts } from "@/main/updates/HotScripts";
 import { heldChannels } from "@/main/heldChannels";
 import { applicationPaths, readLaunch } from "@/main/launch";
 import { markLaunch } from "@/main/markLaunch";
+import { tellFailedStart } from "@/main/start/tellFailedStart";
 
 const args = process.argv.slice(2);
 const launch = readLaunch(args);
@@ -117,6 +118,7 @@ logUncaughtErrors();
 main().catch(async (error: unknown) => {
   terminal.error(error);
   log.fatal("the program can't start", error);
+  if (!launch.isHeadless) await tellFailedStart(error, launch.userData).catch((failure: unknown) => terminal.error(failure));
   await (flushLog ?? openLog())();
   process.exit(1);
 });

@@ -98,7 +98,8 @@ export type MainWindowCalls = {
   "mainService.openLoginWindow": (options: { from: string }) => void | Promise<void>;
   "mainService.closeAllWindows": () => void | Promise<void>;
   "mainService.afterLoginOutFromNodeServer": (reason: string) => void | Promise<void>;
-  "mainService.openFatalErrorWindow": (kind: string) => void | Promise<void>;
+  /** Kinds without a window of their own are told with the reason, and end the program. */
+  "mainService.openFatalErrorWindow": (kind: string, reason?: string) => void | Promise<void>;
   /** The index of the chosen button. No window can be named from afar: the box stands alone. */
   "mainService.showMessageBox": (owner: null, box: MessageBox) => Promise<number>;
   "dialog.showErrorBox": (title: string, text: string) => void;

@@ -1,9 +1,15 @@
-import { type ChildProcess, spawn } from "node:child_process";
+import { type ChildProcess, execFile, spawn } from "node:child_process";
+import { promisify } from "node:util";
 import type { Notification } from "@/desktop/types";
 
 /** The body is markup, and the program reads backslashes in it as those of a C text. */
 const encodeBody = (body: string): string =>
   body.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;").replaceAll("\\", "\\\\");
+
+/** Stays when this process ends. A click on it leads nowhere. */
+export async function showNotice(title: string, body: string): Promise<void> {
+  await promisify(execFile)("notify-send", ["--app-name=Nimbra", "--urgency=critical", "--", title, encodeBody(body)]);
+}
 
 /** What the desktop shows beside all windows. A process waits at each, and takes it away when it is interrupted. */
 export class Notifications {

@@ -8,7 +8,7 @@ const languages: ReadonlyArray<readonly [Language, readonly string[]]> = [
   ["zh-TW", ["zh-tw", "zh_tw", "zh-hk", "zh_hk"]],
 ];
 
-const findLanguage = (name: string): Language | undefined =>
+export const findLanguage = (name: string): Language | undefined =>
   languages.find(([, names]) => names.includes(name.toLowerCase()))?.[0];
 
 /** The language and automatic sign-in that the member has chosen. */

@@ -29,9 +29,10 @@ const types: ReadonlyMap<string, StartupErrorType> = new Map([
 export async function openFatalErrorWindow(
   { desktop, driveWindows }: Pick<Shell, "desktop" | "driveWindows">,
   kind: string,
+  reason?: string,
 ): Promise<void> {
   const type = types.get(kind);
-  if (type === undefined) return showFatalError(desktop);
+  if (type === undefined) return showFatalError(desktop, reason);
   const size = { width: 440, height: 240, resizable: false, minimizable: false, maximizable: false };
   const window = driveWindows.getOrOpenWindow({ url: "errorTips.html", type, ...size });
   if (type !== StartupError.damagedStore) return;

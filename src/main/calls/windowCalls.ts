@@ -17,7 +17,7 @@ export const createWindowCalls = ({
   },
   "mainService.closeAllWindows": () => void commonWindows.closeAllWindows(),
   "mainService.afterLoginOutFromNodeServer": (scene) => loginWindow.goBackToLoginWindowAfterloginOut(scene),
-  "mainService.openFatalErrorWindow": (kind) => openFatalErrorWindow({ desktop, driveWindows }, kind),
+  "mainService.openFatalErrorWindow": (kind, reason) => openFatalErrorWindow({ desktop, driveWindows }, kind, reason),
   "mainService.showMessageBox": (_owner, box) => desktop.dialogs.messageBox(null, box),
   "dialog.showErrorBox": (title, text) => desktop.dialogs.errorBox(title, text),
   "mainService.checkUpdateMenu": () => events.emit("updateMenu"),

@@ -35,8 +35,18 @@ export function createStores({ paths, invokeShell, preference, sealer, cleanup }
     ),
     userSettings: new UserSettingController(publicStore),
     proxySettings: new ProxySettingController(publicStore, sealer),
-    openUserStore: async (owner: StoreOwner): Promise<SQLiteHelper> =>
-      new UserSQLiteOpenHelper(await userPaths.getUserDBFilePath(owner), reportDamage).open(),
+    openUserStore: async (owner: StoreOwner): Promise<SQLiteHelper> => {
+      const file = await userPaths.getUserDBFilePath(owner);
+      try {
+        return await new UserSQLiteOpenHelper(file, reportDamage).open();
+      } catch (error) {
+        // Every list would fail, as if there were no connection.
+        const { code = "", message } = error as NodeJS.ErrnoException;
+        if (/^SQLITE_(?:CANTOPEN|PERM|READONLY)/.test(code))
+          await invokeShell("mainService.openFatalErrorWindow", ["", `${file}: ${message}`]);
+        throw error;
+      }
+    },
     directoryStores,
   };
 }

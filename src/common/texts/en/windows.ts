@@ -1,6 +1,8 @@
 import type { windows as sameKeys } from "@/common/texts/zh-TW/windows";
 
 export const windows: Record<keyof typeof sameKeys, string> = {
+  Nimbra无法启动: "Nimbra can't start",
+  "没有权限读写{x}": "You don't have permission to read and write {x}",
   最小化: "Minimize",
   最大化: "Maximize",
   向下还原: "Restore",
