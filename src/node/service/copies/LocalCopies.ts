@@ -1,5 +1,6 @@
 import { basename, dirname, join, relative } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
+import { VersionState } from "@/common/constants/fileItem";
 import { Logger } from "@/common/logsink";
 import { askTogether } from "@/node/lib/askTogether";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
@@ -11,7 +12,7 @@ import { conflictName } from "@/node/service/disk/conflictName";
 import type { DriveTree } from "@/node/service/copies/DriveTree";
 import { EarlyCopies } from "@/node/service/copies/EarlyCopies";
 import type { SignIn } from "@/node/service/login/SignIn";
-import { pathBelow, type FileUtils, type TempCopy } from "@/node/service/disk/FileUtils";
+import { isEmptyFolder, pathBelow, type FileUtils, type TempCopy } from "@/node/service/disk/FileUtils";
 import { servedAmong, versionColumns } from "@/node/service/disk/PrivateTrash";
 import { Placements } from "@/node/service/copies/Placements";
 import { PrivateFolder } from "@/node/service/copies/PrivateFolder";
@@ -248,6 +249,32 @@ export class LocalCopies {
       await this.disk.remove(path, served);
       return true;
     });
+  }
+
+  /**
+   * The member has had something else take the file's place. An edit that is not up stays beside that, as a file of its own. False when the
+   * copy is not at its place, or nobody may have that edit but the member.
+   */
+  async makeWay(row: FileItem): Promise<boolean> {
+    const path = this.disk.copyPath(row);
+    if (path === "") return true;
+    if (await this.privateFolder.isMeantFor(row)) return false;
+    const served = await this.findServed(row);
+    return this.disk.inTurn(async (turn) => {
+      if (!(await this.disk.findCopy(path, false))) return false;
+      this.disk.whiteList.addFileToWhiteList(path);
+      await this.placements.putAside(row, path, turn, served);
+      return true;
+    });
+  }
+
+  /** Whether the folder's copy here holds something of the member's own that is not up. */
+  async holdsUnsent(folder: FileItem): Promise<boolean> {
+    const path = this.disk.copyPath(folder);
+    if (!(await this.disk.findCopy(path, true))) return false;
+    const copies = await this.files.getFieldsOfFilesInside([...versionColumns, "versionState"], folder);
+    const sent = copies.filter(({ versionState }) => versionState !== VersionState.Synced_LocalChanged);
+    return !(await isEmptyFolder(path, servedAmong(sent, this.tree.spaceFolder(folder))));
   }
 
   /**

@@ -161,7 +161,8 @@ export class Placements {
     const path = join(this.tree.spaceFolder(known), place);
     this.disk.whiteList.addFileToWhiteList(path);
     if (old?.isFile()) await chmod(file, old.mode & 0o777).catch(() => {}); // a script stays one; some volumes have no rights
-    if (old) placement.conflictPath = (await this.putAside(known, path, placement, turn)) || placement.conflictPath;
+    if (old)
+      placement.conflictPath = (await this.putAside(known, path, turn, placement.served, [base])) || placement.conflictPath;
     return { placement, place, path, earlier: known };
   }
 
@@ -194,13 +195,19 @@ export class Placements {
     return true;
   }
 
-  /** Answers the conflict copy's path if the old file becomes one. */
-  private async putAside(known: FileItem, path: string, { base, served }: Placement, turn: Turn): Promise<string> {
+  /** Answers the conflict copy's path if the file becomes one: that has neither the content of `known` nor of those in `bases`. */
+  async putAside(
+    known: FileItem,
+    path: string,
+    turn: Turn,
+    served: FileState | undefined,
+    bases: readonly Base[] = [],
+  ): Promise<string> {
     // First the row: should the new version not get there, nobody takes the old one for removed by the member.
     if (known.hasWholeCopy())
       await this.files.updateColumns({ local_id: known.local_id, versionState: VersionState.Synced_OutOfDate }, ["versionState"]);
     const isPrivate = await this.privateFolder.isMeantFor(known);
-    return this.bases.whileTaken(turn, path, [known, base], served, async (file, state) => {
+    return this.bases.whileTaken(turn, path, [known, ...bases], served, async (file, state) => {
       if (state) {
         await this.disk.trash.withdraw(file, state, isPrivate ? this.privateFolder.placeOf(path) : path);
         return "";

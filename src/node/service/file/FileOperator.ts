@@ -25,6 +25,9 @@ const requestsAtOnce = 8;
 /** A transfer that was ended for a change which the server may refuse. */
 type Interrupted = { readonly row: FileItem; readonly isUpload: boolean };
 
+/** Answers false when something is left to do. */
+type RemoveHere = (row: FileItem) => Promise<boolean>;
+
 export type FileOperatorNeeds = FileOperatorParts & {
   readonly builder: FileItemBuilder;
   readonly fileEvents: Pick<FileEvents, "emit">;
@@ -198,7 +201,7 @@ export class FileOperator implements ServiceOf<"FileOperator"> {
         rows.map(({ local_id = 0 }) => local_id),
         false,
       );
-      await this.removeHere(rows);
+      await this.removeHere(rows, (row) => this.makeWay(row));
     };
     try {
       await this.mover.move(...moved, false, { rows, removeHere });
@@ -212,7 +215,26 @@ export class FileOperator implements ServiceOf<"FileOperator"> {
   // Removal
 
   /** By the keys of the rows. What lies on this machine goes into the private trash. */
-  async delete(ids: readonly number[], corpId: string): Promise<true> {
+  delete(ids: readonly number[], corpId: string): Promise<true> {
+    return this.deleteAnd(ids, corpId, (row) => this.needs.local.copies.remove(row));
+  }
+
+  /** Something else is to take their places. */
+  deleteReplaced(ids: readonly number[], corpId: string): Promise<true> {
+    return this.deleteAnd(ids, corpId, (row) => this.makeWay(row));
+  }
+
+  /** What the member has put into it and is not up can't come from the recycle bin: it stays, and goes up as new. */
+  private async makeWay(row: FileItem): Promise<boolean> {
+    const { copies } = this.needs.local;
+    if (!row.isDirectory()) return copies.makeWay(row);
+    if (!(await copies.holdsUnsent(row))) return copies.remove(row);
+    const below = await this.tables.files.getAllChildrenUnderCertainFolder(row);
+    await this.mover.noteDeleted(below.filter(({ file_id }) => file_id !== ""));
+    return false;
+  }
+
+  private async deleteAnd(ids: readonly number[], corpId: string, remove: RemoveHere): Promise<true> {
     const { missions, news } = this.needs;
     try {
       const { files } = this.tables;
@@ -226,7 +248,7 @@ export class FileOperator implements ServiceOf<"FileOperator"> {
         folders.map(({ local_id = 0 }) => local_id),
         false,
       );
-      await this.removeHere([...gone, ...rows.filter((row) => row.isUploadingFileItem())]);
+      await this.removeHere([...gone, ...rows.filter((row) => row.isUploadingFileItem())], remove);
       if (error) {
         const left = entries.filter((row) => !gone.includes(row));
         await this.goOnWith(left.flatMap(({ local_id }) => interrupted.get(local_id) ?? []));
@@ -320,11 +342,11 @@ export class FileOperator implements ServiceOf<"FileOperator"> {
     return { gone, error: failure };
   }
 
-  private async removeHere(rows: readonly FileItem[]): Promise<void> {
+  private async removeHere(rows: readonly FileItem[], remove: RemoveHere): Promise<void> {
     const { files } = this.tables;
     const left: FileItem[] = [];
     for (const row of rows) {
-      const isRemoved = await this.needs.local.copies.remove(row).catch((error: unknown) => {
+      const isRemoved = await remove(row).catch((error: unknown) => {
         this.log.error(`the copy of ${row.name} is left for later`, error);
         return false;
       });

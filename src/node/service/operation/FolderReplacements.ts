@@ -15,7 +15,7 @@ import { isUnanswered } from "@/node/service/rest/HttpError";
 
 export type ReplacementParts = {
   readonly signIn: Pick<SignIn, "tables" | "corpId" | "signal" | "onEnd">;
-  readonly operator: Pick<FileOperator, "createDirectory" | "delete" | "rename">;
+  readonly operator: Pick<FileOperator, "createDirectory" | "deleteReplaced" | "rename">;
   readonly request: Pick<FileListRequest, "fetchDirRecursively">;
   readonly boxes: Pick<DriveBoxes, "showForKeptFolder">;
   readonly events: Pick<EventCenter, "on">;
@@ -108,7 +108,7 @@ export class FolderReplacements {
     const old = await files.getFileItemByRemoteFileId(replacedId);
     if (folder && old?.father_id === folder.father_id && foldName(old.name) === foldName(name)) {
       if (await this.hasChangedSince(old, folder.ctime)) return this.keepBoth(replacement);
-      await operator.delete([old.local_id!], corpId);
+      await operator.deleteReplaced([old.local_id!], corpId);
     }
     if (folder) await operator.rename(file_id, corpId, name);
     await folderReplacements.remove(replacement);

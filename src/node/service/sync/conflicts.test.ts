@@ -1,4 +1,5 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from "vitest";
@@ -201,6 +202,48 @@ test("what was saved just before its folder is deleted goes up first, or the mem
   expect(await manager.sendEdits([id])).toBe(false);
   await control.behave();
   write("other.txt", "gets through"); // and the others follow
+});
+
+test("an edit that is not up stays when something else takes the place of its file or folder", async () => {
+  const { control, corpId, tables, FileOperationManager: operations, MissionManager: missions } = member;
+  write("swap/a.txt", "old a");
+  write("swap/from/a.txt", "other a");
+  write("swap/plans/b.txt", "old b");
+  write("swap/plans/c.txt", "old c");
+  await settle(member);
+  await control.misbehave({ peer: "storage", misdeed: { kind: "silence" } });
+  write("swap/a.txt", "my a");
+  write("swap/plans/b.txt", "my b");
+  write("swap/plans/new.txt", "my new");
+  const running = await vi.waitFor(async () => {
+    const found = await findTransfers(missions);
+    expect(found).toHaveLength(3);
+    return found;
+  }, patience);
+  await missions.stop(running); // until the member saves again
+  await control.behave();
+  const swap = await rowOf("swap");
+  const rowIn = async (name: string, folderId: string) =>
+    (await tables.files.listFileByParentId(folderId)).find((row) => row.name === name)!;
+  const [there, from, plans] = await Promise.all(["a.txt", "from", "plans"].map((name) => rowIn(name, swap.file_id)));
+  const moved = await rowIn("a.txt", from!.file_id);
+  await operations.cutReplace([moved.file_id], corpId, swap.file_id, spaceId, { [there!.file_id]: there!.store_id });
+  const dropped = mkdtempSync(join(tmpdir(), "dropped-"));
+  onTestFinished(() => rmSync(dropped, { recursive: true }));
+  mkdirSync(join(dropped, "plans"));
+  writeFileSync(join(dropped, "plans/b.txt"), "new b");
+  await delay(1_000); // or what is in the folder would seem to have changed meanwhile
+  await operations.replaceFolder(plans!.file_id, join(dropped, "plans"), spaceId, swap.file_id, "Client", Date.now());
+  await expect.poll(() => readFileSync(at("swap/plans/b.txt"), "utf8"), patience).toBe("new b");
+  await settle(member);
+  const found = readdirSync(at("swap"), { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
+  const texts = found.flatMap(({ parentPath, name }) => (name === ".Nimbra" ? [] : readFileSync(join(parentPath, name), "utf8")));
+  expect(texts.toSorted()).toEqual(["my a", "my b", "my new", "new b", "other a"]);
+  expect(readFileSync(at("swap/a.txt"), "utf8")).toBe("other a");
+  const sizes = Object.entries(await servedIn(member, spaceId)).flatMap(([path, size]) =>
+    path.startsWith("swap/") && size > 0 ? size : [],
+  );
+  expect(sizes.toSorted((one, other) => one - other)).toEqual([4, 4, 5, 6, 7]);
 });
 
 test("with a new store files that a member may only read are known again, and follow colleagues", async () => {

@@ -99,11 +99,19 @@ test.each([
   expect(document.querySelector(".nb_messageBox .nb_btn_Red")?.textContent?.trim()).toBe("删除");
 });
 
-test("the question before a deletion tells that the recycle bin won't have the latest changes", async () => {
-  const { page } = await openOperations([], { answer: (method) => (method === "FileManager.sendEdits" ? false : undefined) });
+test("the question before a deletion tells that the recycle bin won't have the latest changes, also those made while it was open", async () => {
+  let areSent = true;
+  const answer = (method: string) => (method === "FileManager.sendEdits" ? areSent : undefined);
+  const { page, press, methods } = await openOperations([], { answer });
+  const loss = "最新的修改尚未上传，删除后无法从回收站找回";
   page.commands.fileOperationClick("delete", [fileOf("1.txt")]);
   await flushPromises();
-  expect(text()).toContain("最新的修改尚未上传，删除后无法从回收站找回");
+  expect(text()).not.toContain(loss);
+  areSent = false;
+  press("删除");
+  await expect.poll(text).toContain(loss);
+  expect(methods()).not.toContain("delete");
+  press("取消");
 });
 
 test("keys that are pressed again before the question has come ask it once", async () => {

@@ -1,7 +1,6 @@
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { SpaceType } from "@/common/wire/spaces";
 import type { BoxOptions } from "@/renderer/components/overlay/messages";
-import { useMessages } from "@/renderer/components/overlay/overlays";
 import { OperationCodes } from "@/renderer/items/DriveConstants";
 import { isLettrioLink, isSyncing } from "@/renderer/items/fileItemRules";
 import { useFailureNote } from "@/renderer/platform/useFailureNote";
@@ -22,14 +21,13 @@ type Files = readonly UIFileItem[];
 export function useAskedOperations(actions: FilesActions, { showRenameInput }: Pick<FilesCommands, "showRenameInput">) {
   const { Logic } = usePlatform();
   const store = useStore();
-  const messages = useMessages();
   const { translate, translatePlural } = useI18n();
   const { mxAuth_hasFileAuthToActionByFileList } = useFileAuth();
   const { isFileHub, mayRenameFileHub } = useFileHub();
   const { reportOperation } = useFileReports();
   const tellFailure = useFailureNote();
   const refuse = useRefusal();
-  const withLostEdits = useLostEdits();
+  const confirmDeletion = useLostEdits();
 
   async function rename([file, ...others]: Files): Promise<void> {
     if (!file || others.length > 0 || isSyncing(file)) return;
@@ -49,7 +47,7 @@ export function useAskedOperations(actions: FilesActions, { showRenameInput }: P
       return false;
     }
     const isAsked = store.getters.folder_curSpace.type !== SpaceType.spaceDocOpen;
-    return !isAsked || (await messages.confirm(await withLostEdits(deletionQuestion(files), files))) === "confirm";
+    return !isAsked || confirmDeletion(deletionQuestion(files), files);
   }
 
   /** Who presses the key again before the question has come is asked once. */

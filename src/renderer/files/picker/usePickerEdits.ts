@@ -1,6 +1,5 @@
 import { shallowRef, watch } from "vue";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
-import { useMessages } from "@/renderer/components/overlay/overlays";
 import { changeItem } from "@/renderer/files/folder/mergeRows";
 import { useLostEdits } from "@/renderer/files/folder/useLostEdits";
 import type { Picker } from "@/renderer/files/picker/createPicker";
@@ -21,9 +20,8 @@ const kindOf = (file: UIFileItem): string => {
 /** Names and deletes what the picker lists. */
 export function usePickerEdits(picker: Picker, report: (itemname: string, file: UIFileItem) => void) {
   const { Api, Logic } = usePlatform();
-  const messages = useMessages();
   const { translate } = useI18n();
-  const withLostEdits = useLostEdits();
+  const confirmDeletion = useLostEdits();
   const tellFailure = useFailureNote();
   const logger = new Logger("DrivePicker");
 
@@ -63,7 +61,7 @@ export function usePickerEdits(picker: Picker, report: (itemname: string, file: 
       size: "big",
       isDangerous: true,
     } as const;
-    if ((await messages.confirm(await withLostEdits(question, [file]))) !== "confirm") return;
+    if (!(await confirmDeletion(question, [file]))) return;
     try {
       if (!(await actions.deleteMixinOperation([file]))) return;
     } catch (error) {
