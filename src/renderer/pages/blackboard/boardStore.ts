@@ -54,6 +54,8 @@ type BoardState = {
   activeRightBar: "post-detail" | "board-detail" | "";
   rightBarShow: boolean;
   postDetail: BlackboardPost | undefined;
+  /** The member has asked for the editor below the open post, which takes the keyboard. */
+  isReplying: boolean;
   forcusFloor: number;
   /** What is being edited: in the list, in the open post, in a task's discussion. */
   edtingMsg: BlackboardPost | undefined;
@@ -109,6 +111,7 @@ const defaults = (): BoardState => ({
   activeRightBar: "",
   rightBarShow: false,
   postDetail: undefined,
+  isReplying: false,
   forcusFloor: 0,
   edtingMsg: undefined,
   edtingMsgDetail: undefined,
@@ -190,11 +193,12 @@ const blackboard = defineModule({
     },
     openPostDetail(state, post: BlackboardPost) {
       Object.assign(state, { activeRightBar: "post-detail", rightBarShow: true, postDetail: post });
-      Object.assign(state, { edtingMsgDetail: undefined, edtingMsgTaskDiscuss: undefined });
+      Object.assign(state, { edtingMsgDetail: undefined, edtingMsgTaskDiscuss: undefined, isReplying: false });
     },
     resetRightBar(state) {
       Object.assign(state, { activeRightBar: "", rightBarShow: false, postDetail: undefined, boardDetail: undefined });
     },
+    setIsReplying: field("isReplying"),
     setForcusFloor: field("forcusFloor"),
     setEdtingMsg: field("edtingMsg"),
     setEdtingMsgDetail: field("edtingMsgDetail"),

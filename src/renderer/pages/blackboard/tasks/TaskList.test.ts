@@ -1,6 +1,6 @@
 import { flushPromises } from "@vue/test-utils";
 import { afterEach, expect, test, vi } from "vitest";
-import { h } from "vue";
+import { h, shallowRef } from "vue";
 import type { TaskCells } from "@/common/contract/taskRecords";
 import { taskRequestKey } from "@/renderer/pages/blackboard/tasks/bbRendererRest";
 import TaskList from "@/renderer/pages/blackboard/tasks/TaskList.vue";
@@ -14,7 +14,8 @@ const isTold = () => vi.waitFor(() => expect(document.body.textContent).toContai
 async function open(tasks: readonly TaskCells[], prepare = (_server: ReturnType<typeof createTaskServer>) => {}) {
   const server = createTaskServer(tasks);
   prepare(server);
-  const list = () => h(TaskList, { blackid: "7", listid: "3", MYVID: "1" });
+  const isOnView = shallowRef(true);
+  const list = () => isOnView.value && h(TaskList, { blackid: "7", listid: "3", MYVID: "1" });
   const { root } = await openTestPage(list, { prepare: ({ app }) => void app.provide(taskRequestKey, server.request) });
   const press = async (text: string): Promise<void> => {
     const buttons = [...document.querySelectorAll<HTMLElement>("button, [role^=menuitem]")];
@@ -29,6 +30,10 @@ async function open(tasks: readonly TaskCells[], prepare = (_server: ReturnType<
   return {
     server,
     root,
+    show: async (isShown: boolean): Promise<void> => {
+      isOnView.value = isShown;
+      await flushPromises();
+    },
     press,
     mark,
     field,
@@ -62,7 +67,7 @@ test("a task that is done leaves the open ones, and one that the server refuses 
   ]);
 });
 
-test("a new task goes out once, however often Enter is pressed, and never while a word is being composed", async () => {
+test("tasks that are typed in a row are made one after the other, and none while a word is being composed", async () => {
   const { server, type, enter, field, titles } = await open([]);
   await type("  ");
   await enter();
@@ -74,21 +79,50 @@ test("a new task goes out once, however often Enter is pressed, and never while 
   const answer = server.hold();
   await enter();
   await enter();
-  expect(field().readOnly).toBe(true);
-  answer();
-  await flushPromises();
+  await type("复测");
+  await enter();
+  await type("还没写完");
   expect(server.changes()).toHaveLength(1);
-  expect(titles()).toEqual(["封样"]);
-  expect(field().value).toBe("");
+  answer();
+  await vi.waitFor(() => expect(titles()).toEqual(["封样", "复测"]));
+  expect(server.changes()).toHaveLength(1);
+  expect(field().value).toBe("还没写完");
 });
 
-test("a new task that is refused stays in its field", async () => {
-  const { server, type, enter, field } = await open([]);
+test("a new task that is refused stands in its field again, or above what was typed since", async () => {
+  const { server, type, enter, field, titles, root } = await open([]);
   await type("封样");
   server.refuseNext();
   await enter();
   expect(field().value).toBe("封样");
   await isTold();
+
+  const answer = server.hold();
+  server.refuseNext();
+  await enter();
+  await type("复测");
+  answer();
+  await vi.waitFor(() => expect(root.querySelector(".bb_leaving:not(.is-sending)")?.textContent).toContain("封样"));
+  expect(field().value).toBe("复测");
+  await enter();
+  await vi.waitFor(() => expect(titles()).toEqual(["封样", "复测"]));
+});
+
+test("a new task whose answer was lost is not made twice", async () => {
+  const { server, type, enter, titles, root, show } = await open([]);
+  await type("封样");
+  server.loseNextAnswer();
+  await enter();
+  await isTold();
+  expect(root.querySelector(".bb_leaving")?.textContent).toContain("封样");
+  await type("复测");
+  server.loseNextAnswer();
+  await enter();
+  await vi.waitFor(() => expect(root.querySelector(".bb_leaving:not(.is-sending)")?.textContent).toContain("复测"));
+  await show(false);
+  await show(true);
+  expect(titles()).toEqual(["封样", "复测"]);
+  expect(root.querySelector(".bb_leaving")).toBeNull();
 });
 
 test("the list opens as the member has left it", async () => {

@@ -19,7 +19,12 @@ async function open(tasks: readonly TaskCells[], posts: Readonly<Record<string, 
       return () => h(TaskPage, { id: "7", listid: "3", taskid: taskid.value });
     },
   };
+  const info = { blackboard_id: "7", name: "试产", follow_vids: { vids: ["1"] } } as unknown as BlackboardInfo;
   const { root, board } = await openBoardPage(page, {
+    prepare: ({ store }) => {
+      store.commit("setWHOAMI", "1");
+      store.commit("setBlackboardList", [{ info }]);
+    },
     service: (method, [of]) =>
       method === "BlackboardManager.getBlackboardPostInfo" ? { post: posts[(of as { postid: string }).postid] } : undefined,
   });
@@ -48,6 +53,11 @@ async function open(tasks: readonly TaskCells[], posts: Readonly<Record<string, 
     push: async (row: Partial<ChangedTaskRow>): Promise<void> => {
       const json_data = JSON.stringify({ table_id: "3", ...row });
       board.$bus.emit("TASKLIST_TASK_CHANGE", { blackid: "7", "hxblackboardbroker.task_list": { json_data } });
+      await flushPromises();
+    },
+    begin: async (discuss_post_id: string): Promise<void> => {
+      const json_data = JSON.stringify({ id: "1", table_id: "3", discuss_post_id });
+      board.$bus.emit("TASKLIST_DISCUSS_CREATE", { blackid: "7", "hxblackboardbroker.task_list": { json_data } });
       await flushPromises();
     },
     goTo: async (id: string): Promise<void> => {
@@ -115,7 +125,7 @@ test("a task that a colleague deletes says so, and stays between its neighbours 
 });
 
 test("a discussion begins once, and shows by the server's answer, without a push", async () => {
-  const { server, click, type, enter, root, find } = await open([{ title: "封样" }], {
+  const { server, click, type, enter, root } = await open([{ title: "封样" }], {
     77: { postid: "77", flag: 0, feature: { replynums: 4 } },
   });
   await click("讨论");
@@ -125,13 +135,31 @@ test("a discussion begins once, and shows by the server's answer, without a push
   const answer = server.hold();
   await enter("textarea");
   await enter("textarea");
-  expect(find<HTMLTextAreaElement>("textarea").readOnly).toBe(true);
   answer();
   await flushPromises();
   expect(server.changes()).toEqual([
     ["createbbtaskdiscuss", { black_id: "7", table_id: "3", row_id: "1", discuss_content: "谁在场？" }],
   ]);
   await vi.waitFor(() => expect(root.querySelector(".bb_task_discuss")?.textContent.trim()).toBe("5"));
+});
+
+test.each([
+  { name: "the first word is on its way", isSent: true, postid: "77" },
+  { name: "a colleague begins the discussion", isSent: false, postid: "78" }, // drafts outlive a test
+])("what is typed while $name becomes the draft of a reply, and is written on", async ({ isSent, postid }) => {
+  const { server, click, type, enter, find, begin } = await open([{ title: "封样" }], { [postid]: { postid, flag: 0 } });
+  await click("讨论");
+  const answer = server.hold();
+  if (isSent) {
+    await type("textarea", "谁在场？");
+    await enter("textarea");
+  }
+  find("textarea").focus();
+  await type("textarea", "另外");
+  answer();
+  if (!isSent) await begin(postid);
+  await vi.waitFor(() => expect(find(".post_detail .ProseMirror")?.textContent).toBe("另外"));
+  await vi.waitFor(() => expect(document.activeElement).toBe(find(".post_detail .ProseMirror")));
 });
 
 test("where the old discussion was deleted a new one can begin, whatever colleagues change meanwhile", async () => {

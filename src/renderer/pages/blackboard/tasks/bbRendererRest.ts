@@ -1,10 +1,11 @@
-import { getCurrentInstance, inject, type InjectionKey } from "vue";
+import type { InjectionKey } from "vue";
 import { parseWithTextIds } from "@/common/bigIntSafeJson";
 import type { TaskRequests } from "@/common/contract/taskRecords";
 import { encodeForm } from "@/common/encodeForm";
 import { boardPath, endedSession } from "@/common/wire/boards";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
+import { useForPage } from "@/renderer/platform/useForPage";
 
 type Reply = { readonly head: { readonly ret: number }; readonly body: unknown };
 
@@ -15,7 +16,7 @@ export type TaskRequest = <Cgi extends keyof TaskRequests>(
 ) => Promise<ReturnType<TaskRequests[Cgi]>>;
 
 /** The board server has answered, and not as wanted. */
-class BoardRefusal extends Error {
+export class BoardRefusal extends Error {
   readonly head: Reply["head"];
   readonly body: unknown;
 
@@ -95,10 +96,7 @@ export const taskRequestKey: InjectionKey<TaskRequest> = Symbol("taskRequest");
 
 /** The page's one way to the board server: all that use it wait for the same sign-in. */
 export function useTaskRequest(): TaskRequest {
-  const known = inject(taskRequestKey, undefined);
-  if (known) return known;
   const { Api, Logic } = usePlatform();
-  const { request } = createBBRendererRest({ serverBase: () => Logic.serverBase, loginBoard: () => Api.blackboardLogin() });
-  getCurrentInstance()?.appContext.app.provide(taskRequestKey, request);
-  return request;
+  const road = { serverBase: () => Logic.serverBase, loginBoard: () => Api.blackboardLogin() };
+  return useForPage(taskRequestKey, () => createBBRendererRest(road).request);
 }

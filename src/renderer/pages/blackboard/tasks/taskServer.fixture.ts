@@ -1,5 +1,6 @@
 import type { TaskCells, TaskOper, TaskRequests, TaskRow } from "@/common/contract/taskRecords";
-import type { TaskRequest } from "@/renderer/pages/blackboard/tasks/bbRendererRest";
+import { BoardRefusal, type TaskRequest } from "@/renderer/pages/blackboard/tasks/bbRendererRest";
+import { cellNames } from "@/renderer/pages/blackboard/tasks/taskTable";
 import { tableOf } from "@/renderer/pages/blackboard/tasks/taskTable.fixture";
 
 /** Keeps one task list, and what it was asked for. */
@@ -8,6 +9,7 @@ export function createTaskServer(tasks: readonly TaskCells[]) {
   const [{ id: listId } = { id: "" }] = table.schemas;
   let rows: readonly TaskRow[] = table.table_datas.find(({ id }) => id === listId)!.rows;
   let refusals = 0;
+  let isAnswerLost = false;
   let gate = Promise.resolve();
   const asked: unknown[] = [];
 
@@ -28,7 +30,7 @@ export function createTaskServer(tasks: readonly TaskCells[]) {
     getbbtasks: ({ row_ids: ids }) =>
       json({ ...table, table_datas: [{ id: listId, rows: ids ? rows.filter(({ id }) => ids.includes(id)) : rows }] }),
     createbbtask({ opers }) {
-      const row = write({ id: String(rows.length), cell_values: {} }, opers);
+      const row = write({ id: String(rows.length), cell_values: { [`c${cellNames.indexOf("creator")}`]: { vid: "1" } } }, opers);
       rows = [...rows, row];
       return json(row);
     },
@@ -48,9 +50,12 @@ export function createTaskServer(tasks: readonly TaskCells[]) {
     await gate;
     if (refusals > 0) {
       refusals--;
-      throw new Error("refused");
+      throw new BoardRefusal({ head: { ret: -1 }, body: {} });
     }
-    return (answers[cgi] as (params: object) => unknown)(params);
+    const answer = (answers[cgi] as (params: object) => unknown)(params);
+    if (!isAnswerLost || cgi === "getbbtasks") return answer;
+    isAnswerLost = false;
+    throw new Error("no answer");
   }) as TaskRequest;
 
   return {
@@ -58,6 +63,8 @@ export function createTaskServer(tasks: readonly TaskCells[]) {
     /** What has been asked since the last look, but for readings. */
     changes: () => asked.splice(0).filter((one) => (one as [string])[0] !== "getbbtasks"),
     refuseNext: (count = 1) => void (refusals = count),
+    /** Of the next change, which is carried out. */
+    loseNextAnswer: () => void (isAnswerLost = true),
     /** Answers nothing until the returned function is called. */
     hold() {
       let release = (): void => {};

@@ -1,21 +1,21 @@
 import { computed, shallowReactive, shallowRef, watch } from "vue";
 import { parseWithTextIds } from "@/common/bigIntSafeJson";
-import type { TaskColumn, TaskPerson, TaskRow } from "@/common/contract/taskRecords";
+import type { TaskColumn, TaskRow } from "@/common/contract/taskRecords";
 import { useTaskRequest } from "@/renderer/pages/blackboard/tasks/bbRendererRest";
+import type { NewTask } from "@/renderer/pages/blackboard/tasks/useNewTasks";
 import { useReading } from "@/renderer/pages/blackboard/tasks/useReading";
 import { updateList, type TaskConditions } from "@/renderer/pages/blackboard/tasks/taskOrder";
 import {
   getListShowData,
   HandleListData,
   isOpen,
+  loadTaskRows,
   ObjToOpers,
   operOf,
   type TaskShowData,
 } from "@/renderer/pages/blackboard/tasks/taskTable";
 import { Logger } from "@/renderer/platform/Logger";
 import { useFailureNote } from "@/renderer/platform/useFailureNote";
-
-export type NewTask = { readonly title: string; readonly deadline: number; readonly assignee: TaskPerson | undefined };
 
 export const openTasks = 2;
 const usualConditions: TaskConditions = { sort: "", filter: { key1: "", key2: "" }, complete: openTasks };
@@ -61,20 +61,23 @@ export function useTaskList(boardId: string, listId: string, ownId: string) {
     }
   }
 
-  /** Answers the id of the new task, or nothing when there is none, which the member has been told. */
-  async function create({ title, deadline, assignee }: NewTask): Promise<string | undefined> {
-    let made: string;
-    try {
-      const opers = ObjToOpers({ title, deadline }, assignee, columns);
-      made = (await request("createbbtask", { black_id: boardId, table_id: listId, opers })).json_data;
-    } catch (error) {
-      tellFailure(error);
-      return undefined;
-    }
+  /** Answers the id of the new task. */
+  async function create({ title, deadline, assignee }: NewTask): Promise<string> {
+    const opers = ObjToOpers({ title, deadline }, assignee, columns);
+    const { json_data: made } = await request("createbbtask", { black_id: boardId, table_id: listId, opers });
     const row = readNewRow(made);
     // The push about it may have come first.
     takeOver((list) => [...list.filter(({ rowid }) => rowid !== row?.id), ...getListShowData(row ? [row] : [], columns)]);
     return row?.id ?? "";
+  }
+
+  const isOwn = ({ creator }: TaskShowData): boolean => String(creator?.vid) === ownId;
+  const countOwn = (title: string, list = tasks.value ?? []): number =>
+    list.filter((task) => task.title === title && isOwn(task)).length;
+  async function readCount(title: string): Promise<number> {
+    const list = await loadTaskRows(request, boardId);
+    void load();
+    return countOwn(title, list);
   }
 
   // ---- what the member wants to see
@@ -84,7 +87,7 @@ export function useTaskList(boardId: string, listId: string, ownId: string) {
   watch(conditions, (wanted) => localStorage.setItem(storageKey, JSON.stringify(wanted)));
   const shown = computed(() => updateList(tasks.value ?? [], conditions.value, ownId));
 
-  return { tasks, shown, hasFailed, conditions, marking, load, toggleStatus, create };
+  return { tasks, shown, hasFailed, conditions, marking, load, toggleStatus, create, countOwn, readCount };
 }
 
 /** The task is there, even if its answer can't be read: nobody should make it twice. */

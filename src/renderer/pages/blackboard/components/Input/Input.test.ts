@@ -69,7 +69,7 @@ async function openInput(written: string | undefined, first: Partial<InputProps>
       await flushPromises();
     },
     /** What has left and not arrived. */
-    leaving: () => [...document.querySelectorAll(".nb_leavingMessage_text")].map(({ textContent }) => textContent),
+    leaving: () => [...document.querySelectorAll(".bb_leaving_text")].map(({ textContent }) => textContent),
     send: async () => {
       find(".btns_active").click();
       await flushPromises();

@@ -45,13 +45,15 @@ export function keepDraft(id: string, state: () => KeptDraft, vid: string, isRep
 /** What has been kept. Local storage is older after a crash: it counts only when the other one can't be read. */
 export async function readLocalStorage(id: string, vid: string, isReply: boolean): Promise<KeptDraft | undefined> {
   const key = keyOf(id, vid, isReply);
+  const reading = textKeeper.read(key);
+  const copy = storageJson.getValue<Partial<KeptDraft>>(key); // what is typed from now on stands there as well
   let kept: Partial<KeptDraft> | undefined;
   try {
-    kept = JSON.parse((await textKeeper.read(key)) ?? "null") ?? undefined;
+    kept = JSON.parse((await reading) ?? "null") ?? undefined;
     if (kept && !kept.sending) kept = await withOldToken({ data: EMPTY, imglist: [], ...kept }, `${key}_sending`);
   } catch (error) {
     logger.error("a draft is read from local storage", error);
-    kept = storageJson.getValue<Partial<KeptDraft>>(key);
+    kept = copy;
   }
   return kept && { data: EMPTY, imglist: [], ...kept };
 }

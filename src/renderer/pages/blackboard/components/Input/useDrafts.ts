@@ -1,4 +1,4 @@
-import { computed, getCurrentInstance, inject, shallowRef, type InjectionKey } from "vue";
+import { computed, shallowRef, type InjectionKey } from "vue";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { useBoardWindow } from "@/renderer/pages/blackboard/boardWindow";
 import { createDraft, type Draft } from "@/renderer/pages/blackboard/components/Input/createDraft";
@@ -13,6 +13,7 @@ import type { Place } from "@/renderer/pages/blackboard/components/Input/editor/
 import type { EditorData, SendStatus } from "@/renderer/pages/blackboard/components/Input/inputProps";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
+import { useForPage } from "@/renderer/platform/useForPage";
 
 type Host = Parameters<typeof createDraft>[0];
 /** Where the drafts of a place are kept; nowhere where their host sends them by itself. */
@@ -104,6 +105,11 @@ function createDraftPlace(host: Host, shelfOf: (describe: () => KeptDraft) => Sh
       drafts.value = [...drafts.value, begin(nothing)];
       shelf?.keep();
     },
+    /** It leaves, too, though it has never stood in an editor. */
+    follow(data: EditorData): void {
+      drafts.value = [...leaving.value, begin(data), writing.value];
+      shelf?.keep();
+    },
     drop,
     takeBack,
     giveBack,
@@ -125,9 +131,7 @@ export function useDrafts() {
   const { toast } = useMessages();
   const { blackboard: state } = useBoardWindow().store.state;
   const host = { Api, Logic, getGlobal, toast };
-  const known = inject(placesKey, undefined);
-  const places = known ?? new Map<string, DraftPlace>();
-  if (!known) getCurrentInstance()?.appContext.app.provide(placesKey, places);
+  const places = useForPage(placesKey, () => new Map<string, DraftPlace>());
 
   return {
     /** `text`: that of the message to be changed, unless the member has begun to change it. */
