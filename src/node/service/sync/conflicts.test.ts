@@ -232,7 +232,7 @@ test("an edit that is not up stays when something else takes the place of its fi
   onTestFinished(() => rmSync(dropped, { recursive: true }));
   mkdirSync(join(dropped, "plans"));
   writeFileSync(join(dropped, "plans/b.txt"), "new b");
-  await delay(1_000); // or what is in the folder would seem to have changed meanwhile
+  await delay(3_500); // or what is in the folder would seem to have changed meanwhile
   await operations.replaceFolder(plans!.file_id, join(dropped, "plans"), spaceId, swap.file_id, "Client", Date.now());
   await expect.poll(() => readFileSync(at("swap/plans/b.txt"), "utf8"), patience).toBe("new b");
   await settle(member);
