@@ -39,8 +39,11 @@ test("an announcement with all that it can hold is published, read, opened, tick
   await keyboard.type("批次");
   const publish = (page: Page) => page.getByRole("button", { name: "发布" });
   const closed = writing.waitForEvent("close");
+  await control.misbehave({ peer: "drive", name: "disk/setwhiteboard", misdeed: { kind: "delay", delayMs: 1_000 } });
   await publish(writing).click(); // as soon as the file has gone up
+  await writing.locator(".closeMinMax_close").click(); // whoever is in a hurry changes nothing
   await closed;
+  await control.behave();
   expect(own.isClosed()).toBe(false);
 
   // The colleague is told once, finds the file, and ticks the item.

@@ -242,20 +242,32 @@ export const BlackboardManager = {
 export type Announced = { readonly type: number; readonly space_id: string };
 
 /** A message to members of the space: to all but some, or to some. */
-export type AnnouncementPush = Announced & {
+export type AnnouncementMessage = {
   readonly push_all?: boolean;
   readonly push_vids?: readonly string[];
   readonly no_push_vids?: readonly string[];
   readonly subtitle: string;
   readonly content: string;
 };
+export type AnnouncementPush = Announced & AnnouncementMessage;
+
+type AnnouncementChange = Announced & { readonly content: string; readonly oss_msg: object };
 
 export const WhiteBoardManager = {
   /** `content` is the document's JSON text, empty when the space has none. `time` is in seconds. */
   getwhiteboard: new Call<(of: Announced) => Promise<{ readonly content: string; readonly vid: string; readonly time: number }>>(
     lasting,
   ),
-  setwhiteboard: new Call<(change: Announced & { readonly content: string; readonly oss_msg: object }) => Promise<void>>(writing),
+  setwhiteboard: new Call<(change: AnnouncementChange) => Promise<void>>(writing),
+  /**
+   * Saves it, then tells the members, whatever becomes of the window that asks. Answers which of the messages have been refused within
+   * three seconds, by their place in the list.
+   */
+  publishwhiteboard: new Call<
+    (
+      change: AnnouncementChange & { readonly messages: readonly AnnouncementMessage[] },
+    ) => Promise<{ readonly refused: readonly number[] }>
+  >({ ...writing, isOnce: true }),
   getreadrecord: new Call<(of: Announced) => Promise<{ readonly has_readed: boolean }>>(lasting),
   setreadrecord: new Call<(of: Announced) => Promise<void>>(change),
   pushwhiteboard: new Call<(message: AnnouncementPush) => Promise<void>>(writing),

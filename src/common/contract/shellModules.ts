@@ -84,6 +84,8 @@ type OwnModules = {
     readonly openUnpackWindow: () => Promise<void>;
     readonly closeUnpackAndOpenMainWindow: () => Promise<void>;
     readonly closeWindow: () => Promise<void>;
+    /** While the calling page has something to finish: closing its window only hides it until then. */
+    readonly holdOwnWindow: (isHeld: boolean) => Promise<void>;
     readonly minWindow: () => Promise<void>;
     /** The chosen folder as the only entry; empty when the member has changed his mind. */
     readonly showSaveDialog: () => Promise<readonly string[]>;
@@ -305,6 +307,7 @@ export const shellModuleKinds = {
     openUnpackWindow: "call",
     closeUnpackAndOpenMainWindow: "call",
     closeWindow: "call",
+    holdOwnWindow: "call",
     minWindow: "call",
     showSaveDialog: "call",
     openExternalBrowser: "call",

@@ -181,6 +181,7 @@ export class BaseWindowController {
     });
     window.on("lost", () => this.handleLost(window));
     window.on("closed", () => {
+      this.forceHide.delete(this.idOf(window)); // the next one under this name is held by nobody
       this.windows.delete(this.idOf(window));
       this.unready.delete(window);
       hooks.handleClosed?.(window);
@@ -259,6 +260,11 @@ export class BaseWindowController {
   setWindowForceHide(id: string, on: boolean): void {
     if (on) this.forceHide.add(id);
     else this.forceHide.delete(id);
+  }
+
+  holdOwnWindow(isHeld: boolean): void {
+    const window = this.desktop.published.caller();
+    if (window) this.setWindowForceHide(this.idOf(window), isHeld);
   }
 
   /** From here on closing really closes. */

@@ -44,6 +44,20 @@ test("a page closes its own window, whichever has the focus", async () => {
   expect([window.isVisible(), pages()]).toEqual([false, ["index.html", "about.html"]]);
 });
 
+test("a window whose page has something to finish only hides when it is closed, until that is done", async () => {
+  const { desktop, windowManager, pages } = await openPage();
+  const window = desktop.windows.byId((await windowManager.getOrOpenWindow({ url: "about.html" }))?.id ?? 0)!;
+  await desktop.settled();
+  const own = desktop.pageOf(window).bridge.getGlobal("mainProcessModule") as ShellGlobals["mainProcessModule"];
+  await own.windowManager.holdOwnWindow(true);
+  window.close();
+  expect([window.isVisible(), pages()]).toEqual([false, ["index.html", "about.html"]]);
+  await own.windowManager.holdOwnWindow(false);
+  await own.CommonWindowController.invoke("closeWindow");
+  await desktop.settled();
+  expect(pages()).toEqual(["index.html"]);
+});
+
 test("only pages of this build and web pages get a window", async () => {
   const { desktop, windowManager, pages } = await openPage();
   for (const url of ["gone.html", "https://a.test/", "../index.html"])

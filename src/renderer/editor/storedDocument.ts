@@ -12,6 +12,15 @@ export const emptyRecord: DocumentRecord = { text: `\n${endOfText}`, attribs: "+
 export const isSameDocument = (one: Partial<DocumentRecord>, other: Partial<DocumentRecord>): boolean =>
   JSON.stringify([one.text, one.numToAttrib]) === JSON.stringify([other.text, other.numToAttrib]);
 
+type Writing = Readonly<Record<"base" | "record", Partial<DocumentRecord>>>;
+
+/**
+ * Whether the server has another text by now than the one that this was made of: a colleague's. When it has this one already, only
+ * the answer to an earlier try was lost.
+ */
+export const isOutdated = ({ base, record }: Writing, latest: Partial<DocumentRecord>): boolean =>
+  !isSameDocument(latest, base) && !isSameDocument(latest, record);
+
 /** Of a text that came from outside. Throws when it is no JSON of a record. */
 export function parseRecord(json: string): DocumentRecord & { readonly summary: string } {
   const { text, attribs, numToAttrib, summary } = JSON.parse(json) as Partial<Record<keyof DocumentRecord | "summary", unknown>>;

@@ -1,3 +1,4 @@
+import type { AnnouncementMessage } from "@/common/contract/boardServices";
 import { Vorlix_WhiteBoardFunc } from "@/common/wire/spaces";
 import { emptyRecord, parseRecord, type DocumentRecord } from "@/renderer/editor/storedDocument";
 import type { WrittenDocument } from "@/renderer/editor/WrittenDocument";
@@ -36,14 +37,25 @@ export function useAnnouncements() {
     return { ...parse(content), vid, time };
   }
 
-  /** In place of what is there: whoever saves has to know that first. */
-  async function write(spaceId: string, { record, summary }: WrittenDocument, counted: object = {}): Promise<void> {
-    await Api.setwhiteboard({
-      ...announcementOf(spaceId),
-      oss_msg: { content_has_at: 0, content_has_attach: 0, publish_is_manager: 0, space_name: "", ...counted },
-      content: JSON.stringify({ ...record, summary }),
-    });
-  }
+  const changeOf = (spaceId: string, { record, summary }: WrittenDocument, counted: object = {}) => ({
+    ...announcementOf(spaceId),
+    oss_msg: { content_has_at: 0, content_has_attach: 0, publish_is_manager: 0, space_name: "", ...counted },
+    content: JSON.stringify({ ...record, summary }),
+  });
 
-  return { read, write };
+  return {
+    read,
+    // Both in place of what is there: whoever saves has to know that first.
+    write: (spaceId: string, written: WrittenDocument): Promise<void> => Api.setwhiteboard(changeOf(spaceId, written)),
+    /** Answers the messages that were refused. */
+    async publish<Message extends AnnouncementMessage>(
+      spaceId: string,
+      written: WrittenDocument,
+      counted: object | undefined,
+      messages: readonly Message[],
+    ): Promise<readonly Message[]> {
+      const answer = await Api.publishwhiteboard({ ...changeOf(spaceId, written, counted), messages });
+      return (answer?.refused ?? []).map((at) => messages[at]!);
+    },
+  };
 }

@@ -6,6 +6,7 @@ export const announcements: Record<keyof typeof sameKeys, string> = {
   未读: "Unread",
   公告已被更新: "The announcement has been updated",
   "公告已被更新，仍要发布吗？": "The announcement has been changed in the meantime. Publish anyway?",
+  "公告已发布，但未能通知{x}": "The announcement is published, but these could not be notified: {x}",
   "放弃未发布的修改？": "Discard the unpublished changes?",
   "在空间【{x}】的公告中 @ 所有人": 'Mentioned everyone in the announcement of the space "{x}"',
   "在空间【{x}】的公告中 @ 我": 'Mentioned me in the announcement of the space "{x}"',

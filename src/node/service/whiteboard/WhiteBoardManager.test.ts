@@ -2,9 +2,10 @@ import { once } from "node:events";
 import type { IncomingMessage } from "node:http";
 import { get } from "node:https";
 import { buffer } from "node:stream/consumers";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { DriveResult } from "@/common/wire/results";
 import { Vldiskfilecomm_AuthType as AuthType, Vorlix_WhiteBoardFunc } from "@/common/wire/spaces";
+import { whiteboard } from "@/node/model/logic_model/whiteboard";
 import { DriveServerRig, FakeShell, ServiceRuns } from "@/node/service/services.fixture";
 import type { Member } from "../../../../standins/company/company";
 import { cookiesOf } from "../../../../standins/drive/sessions";
@@ -67,6 +68,21 @@ test("members of a space read its announcement, who may write there changes it, 
   await of(member).pushwhiteboard({ ...space, push_vids: named, subtitle: "@ 我", content: "一" });
   await of(member).pushwhiteboard({ ...space, push_all: true, no_push_vids: named, subtitle: "@ 所有人", content: "二" });
   expect([colleague, reader, stranger, member].map(told)).toEqual([["一"], ["二"], [], []]);
+});
+
+test("whoever publishes hears which messages were refused, and the others arrive", async () => {
+  const { id } = rig.world.spaces.create(member as Member, "验收", [
+    { to: "member", id: (colleague as Member).vid, right: AuthType.kEdit },
+  ]);
+  const space = { type: Vorlix_WhiteBoardFunc.kSpaceWhiteBoard, space_id: id };
+  const message = { push_vids: [String((colleague as Member).vid)], subtitle: "@ 我", content: "一" };
+  const refusals = vi.spyOn(whiteboard, "pushwhiteboard").mockRejectedValueOnce(new Error("refused"));
+  const publishing = { ...space, content: "{}", oss_msg: {}, messages: [message, message] };
+  expect(await of(member).publishwhiteboard(publishing)).toEqual({ refused: [0] });
+  refusals.mockRestore();
+  expect(await of(colleague).getwhiteboard(space)).toMatchObject({ content: "{}" });
+  const messages = company().messages.of((colleague as Member).vid);
+  expect(messages.filter(({ white_board_card: card }) => card?.space_id === id)).toHaveLength(1);
 });
 
 test("a picture that has gone up is shown to the company, and to nobody else", async () => {

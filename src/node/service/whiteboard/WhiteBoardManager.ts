@@ -1,4 +1,5 @@
-import type { Announced, AnnouncementPush } from "@/common/contract/boardServices";
+import { setTimeout as sleep } from "node:timers/promises";
+import type { Announced, AnnouncementMessage, AnnouncementPush } from "@/common/contract/boardServices";
 import type { ServiceOf } from "@/common/contract/calls";
 import {
   Vorlix_GetWhiteBoardReq,
@@ -10,6 +11,9 @@ import {
   whiteboard,
 } from "@/node/model/logic_model/whiteboard";
 import type { SignIn } from "@/node/service/login/SignIn";
+
+/** Longer than this nobody waits for messages to members. */
+const patienceMs = 3_000;
 
 /** Announcements of spaces. Nothing of them is stored here. */
 export class WhiteBoardManager implements ServiceOf<"WhiteBoardManager"> {
@@ -28,6 +32,23 @@ export class WhiteBoardManager implements ServiceOf<"WhiteBoardManager"> {
       oss_msg: new Vorlix_SpaceNoticePublishMsg(oss_msg),
     };
     await whiteboard.setwhiteboard(rest, new Vorlix_SetWhiteBoardReq({ ...identity, ...of, ...change }));
+  }
+
+  async publishwhiteboard({
+    messages,
+    ...change
+  }: Parameters<WhiteBoardManager["setwhiteboard"]>[0] & { readonly messages: readonly AnnouncementMessage[] }) {
+    await this.setwhiteboard(change);
+    const { type, space_id } = change;
+    const refused: number[] = [];
+    const telling = [
+      ...messages.map(
+        (message, at) => this.pushwhiteboard({ ...message, type, space_id }).catch(() => void refused.push(at)), // logged by the road to the server
+      ),
+      this.notifywhiteboard({ type, space_id }).catch(() => {}), // likewise; colleagues see it when they come back
+    ];
+    await Promise.race([Promise.all(telling), sleep(patienceMs, undefined, { ref: false })]);
+    return { refused: refused.toSorted((one, other) => one - other) };
   }
 
   async getreadrecord(of: Announced) {

@@ -24,7 +24,7 @@ vi.mock("@/renderer/editor/DocEditor.vue", () => ({
 beforeEach(() => editor.forget.mockClear());
 
 const record = { text: "旧", attribs: "", numToAttrib: [] };
-const mention = (vid: string, text: string) => ({ vid, name: vid, text });
+const mention = (vid: string, text: string) => ({ vid, name: vid === "9" ? "李四" : vid, text });
 const written = {
   isChanged: true,
   uploads: 0,
@@ -65,7 +65,7 @@ async function openWindow(answer: (method: string, of: Props) => unknown = () =>
     asked,
     click,
     isClosed,
-    pushes: () => asked.filter(([name]) => name === "pushwhiteboard").map(([, of]) => of),
+    published: () => asked.filter(([name]) => name === "publishwhiteboard").map(([, of]) => of),
   };
 }
 
@@ -90,36 +90,66 @@ test("what the opener has begun stands there once", async () => {
 });
 
 test("each who is named is told once, the others when all are to know, and then the window closes", async () => {
-  const { click, asked, pushes, isClosed, bridge } = await openWindow();
+  const { click, published, isClosed, bridge } = await openWindow();
   editor.write(written);
   await flushPromises();
   await click("通知所有人");
   await click("发布");
-  expect(pushes()).toMatchObject([
-    { space_id: "a", push_vids: ["7"], content: "一", subtitle: "在空间【试产】的公告中 @ 我" },
+  const messages = [
+    { push_vids: ["7"], content: "一", subtitle: "在空间【试产】的公告中 @ 我" },
     { push_vids: ["9"], content: "二" },
     { push_all: true, no_push_vids: ["7", "9"], content: "新" },
-  ]);
-  expect(asked.at(-1)?.[0]).toBe("notifywhiteboard");
+  ];
+  expect(published()).toMatchObject([{ space_id: "a", messages }]);
   expect(editor.forget).toHaveBeenCalledOnce();
   expect(isClosed()).toBe(true);
   expect(JSON.stringify(bridge.sent)).toContain("getMainWindow");
 });
 
-test("a refused announcement stays as it is written, and nobody is told", async () => {
-  const { click, pushes, isClosed } = await openWindow((name) => {
-    if (name === "setwhiteboard") throw -28010;
+test("a refused announcement stays as it is written", async () => {
+  const { click, isClosed } = await openWindow((name) => {
+    if (name === "publishwhiteboard") throw -28010;
   });
   editor.write(written);
   await flushPromises();
   await click("发布");
-  expect([pushes(), isClosed(), editor.forget.mock.calls]).toEqual([[], false, []]);
+  expect([isClosed(), editor.forget.mock.calls]).toEqual([false, []]);
+});
+
+test("the author reads who could not be told before the window closes", async () => {
+  const { click, isClosed } = await openWindow((name) => (name === "publishwhiteboard" ? { refused: [1] } : undefined));
+  editor.write(written);
+  await flushPromises();
+  await click("发布");
+  expect(document.body.textContent).toContain("公告已发布，但未能通知李四");
+  expect(isClosed()).toBe(false);
+  await click("确定");
+  expect(isClosed()).toBe(true);
+});
+
+test("only a colleague's newer text raises a question, not the own one whose answer was lost", async () => {
+  const server = { record: { ...record, text: "别人的" } };
+  const { click, published } = await openWindow((name) =>
+    name === "getwhiteboard" ? { content: JSON.stringify(server.record), vid: "7", time: 1 } : undefined,
+  );
+  editor.write(written);
+  await flushPromises();
+  await click("发布");
+  expect(document.body.textContent).toContain("公告已被更新，仍要发布吗？");
+  [...document.querySelectorAll<HTMLElement>("[role=dialog] button, [role=alertdialog] button")]
+    .find(({ textContent }) => textContent?.trim() === "取消")
+    ?.click();
+  await flushPromises();
+  expect(published()).toEqual([]);
+  server.record = { ...record, text: "新" };
+  await click("发布");
+  expect(published()).toHaveLength(1);
 });
 
 test("who asks for another space while one is being published gets that one, in the same window", async () => {
   let answer = (): void => {};
   const { click, store, isClosed, root } = await openWindow((name) =>
-    name === "notifywhiteboard" ? new Promise<void>((resolve) => (answer = resolve)) : undefined,
+    name === "publishwhiteboard" ? new Promise<void>((resolve) => (answer = resolve)) : undefined,
   );
   editor.write(written);
   await flushPromises();

@@ -33,6 +33,7 @@ export function createWindowLogic(bridge: PageBridge, getGlobal: GetGlobal) {
     },
 
     closeWindow: () => shell().CommonWindowController.invoke("closeWindow"),
+    holdOwnWindow: (isHeld: boolean) => windows().holdOwnWindow(isHeld),
     maxWindow: () => shell().CommonWindowController.invoke("maxWindow"),
     minWindow: () => shell().CommonWindowController.invoke("minWindow"),
     restoreWindow: () => windows().minWindow(),

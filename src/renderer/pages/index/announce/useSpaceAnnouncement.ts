@@ -1,7 +1,7 @@
 import { computed, shallowRef, watch } from "vue";
 import { useBus } from "@/renderer/bus/bus";
 import { useMessages } from "@/renderer/components/overlay/overlays";
-import { isSameDocument } from "@/renderer/editor/storedDocument";
+import { isOutdated } from "@/renderer/editor/storedDocument";
 import type { WrittenDocument } from "@/renderer/editor/WrittenDocument";
 import { usePlatform, useShellEvent } from "@/renderer/platform/platform";
 import { useFailureNote } from "@/renderer/platform/useFailureNote";
@@ -91,7 +91,7 @@ export function useSpaceAnnouncement(spaceId: () => string) {
       const id = spaceId();
       try {
         const latest = await read(id);
-        if (!isSameDocument(latest.record, written.base)) {
+        if (isOutdated(written, latest.record)) {
           if (id === spaceId()) take(latest, true);
           throw new OutdatedError();
         }
