@@ -36,6 +36,9 @@ export const DownloadError = {
   // Of the place that a member has chosen for a copy.
   SAVE_PLACE_GONE: -50031,
   SAVE_PLACE_CLOSED: -50032,
+  // Of a file that the server withholds, as the card of a download tells it.
+  FILE_FORBIDDEN: -50033,
+  FILE_GONE: -50034,
   DOWNLOAD_DECRYPT_ERROR: -50830,
   DOWNLOAD_UNKNOWN_ERROR: -51000,
 } as const;

@@ -22,6 +22,8 @@ export type OperationRecord = {
   readonly showProgress?: boolean;
   /** Of uploads and downloads: the share that is done, as text between "0.00" and "1.00". */
   readonly percent?: string;
+  /** Of a download that is done: the names of online documents, which are no files to copy. */
+  readonly leftOut?: readonly string[];
 };
 
 /** What the server has left out of a copy, for the member may not have it. */

@@ -10,6 +10,8 @@ const reasons: ReadonlyMap<number | undefined, string> = new Map([
   [UploadError.NIMBRA_CGI_ERROR_CARGON_OVER_CAPACITY_PERSON, "管理员已限制你的最大可用容量"],
   [UploadError.NIMBRA_CGI_ERROR_CARGON_OVER_CAPACITY_CORP, "操作失败，企业容量已满"],
   [UploadError.NIMBRA_CGI_ERROR_DRIVE_OVER_CAPACITY, "磁盘空间不足"],
+  [DownloadError.FILE_FORBIDDEN, "当前权限无法下载"],
+  [DownloadError.FILE_GONE, "文件不存在"],
   [DownloadError.DOWNLOAD_BLOCK_MERGE_FAIL, "磁盘空间不足"],
   [DownloadError.SAVE_PLACE_GONE, "所选保存位置不存在"],
   [DownloadError.SAVE_PLACE_CLOSED, "没有权限写入所选保存位置"],

@@ -186,4 +186,6 @@ test("the card shows what runs long or has failed, and asks before it ends an up
   platform.Sse.emit(MSG_OPERATION.UPDATE, { ...task, ...refused });
   await vi.waitFor(() => expect(shown()).toContain("当前权限无法上传"));
   expect(shown()).not.toContain("正在上传");
+  platform.Sse.emit(MSG_OPERATION.UPDATE, { ...task, fileStatus: OPERATION_STATUS.SUCCESS, leftOut: ["计划", "纪要"] });
+  await vi.waitFor(() => expect(shown()).toContain("未包含在线文档：计划、纪要"));
 });

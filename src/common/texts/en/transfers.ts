@@ -56,6 +56,7 @@ export const transfers: Record<keyof typeof sameKeys, string> = {
   暂停下载: "Download paused",
   下载失败: "Download failed",
   下载成功: "Downloaded",
+  "未包含在线文档：{x}": "Online documents not included: {x}",
   等待下载: "Waiting to download",
   文件扫描中: "Scanning files",
   上传中: "Uploading",

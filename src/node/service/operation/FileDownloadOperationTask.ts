@@ -2,13 +2,19 @@ import { VersionState } from "@/common/constants/fileItem";
 import { OPERATE_TYPE, OPERATION_STATUS } from "@/common/constants/transfers";
 import type { OperationRecord } from "@/common/contract/fileOperationManager";
 import { Logger } from "@/common/logsink";
+import { Vldiskfilecomm_EntryType } from "@/common/wire/files";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import { BegunDownload } from "@/node/model/db_model/user_domain_model/BegunDownload";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { HttpError } from "@/node/service/rest/HttpError";
+import type { MissionItem } from "@/node/service/transfer/MissionItem";
 import { TransferTask, type Failure, type TransferMissions } from "@/node/service/operation/TransferTask";
 
 const { ACTION, FAIL, SUCCESS } = OPERATION_STATUS;
+const { kEntryFile } = Vldiskfilecomm_EntryType;
+
+/** What the member wants to have copied: files, and folders with all that is in them. */
+type Chosen = Pick<FileItem, "file_id" | "name" | "file_type">;
 
 type DownloadTaskParts = {
   readonly files: Pick<UserTables["files"], "getFileItemById">;
@@ -22,6 +28,9 @@ export class FileDownloadOperationTask extends TransferTask {
   /** Files that were on this machine already. */
   private existCount = 0;
   private totalSaveAsFileCount = 0;
+  private chosen: readonly Chosen[] = [];
+  /** Online documents in the folders. */
+  private leftOut: readonly string[] = [];
   /** What could not even begin. */
   protected readonly otherFailures: Failure[] = [];
   /** As it stands in the store. */
@@ -40,9 +49,7 @@ export class FileDownloadOperationTask extends TransferTask {
   }
 
   async save(rows: readonly FileItem[], folderPath: string): Promise<void> {
-    this.fileName = rows[0]?.name ?? "";
-    this.fileType = rows[0]?.file_type ?? 0;
-    this.fileCount = rows.length;
+    this.choose(rows);
     this.isPreparing = true;
     this.status = ACTION;
     for (const [at, { file_id, name }] of rows.entries()) {
@@ -64,12 +71,15 @@ export class FileDownloadOperationTask extends TransferTask {
   /** Shows what the last run of the program has left undone. False when that is nothing. */
   async restore(begun: BegunDownload): Promise<boolean> {
     this.begun = begun;
-    for (const row of await this.parts.files.getFileItemById(JSON.parse(begun.fileItemIds) as number[])) {
-      if (row.isSaveAs !== 1 || row.versionState === VersionState.Synced_UpToDate) continue;
+    const rows = await this.parts.files.getFileItemById(JSON.parse(begun.fileItemIds) as number[]);
+    const left = rows.filter((row) => row.isSaveAs === 1 && row.versionState !== VersionState.Synced_UpToDate);
+    for (const row of left) {
       this.fileItemIds.add(row.local_id!);
       this.failFileItemInfo.set(row.local_id!, { name: row.name, errorCode: row.transmitErrorCode });
     }
     for (const name of JSON.parse(begun.others) as string[]) this.otherFailures.push({ name });
+    this.totalSaveAsFileCount = this.failures.length;
+    this.choose([...left, ...this.otherFailures.map(({ name }) => ({ file_id: "", name, file_type: kEntryFile }))]);
     this.handleOperationTaskFinish();
     return this.failures.length > 0;
   }
@@ -112,8 +122,26 @@ export class FileDownloadOperationTask extends TransferTask {
       .catch((error: unknown) => this.log.warn("the next start looks at a download again", error));
   }
 
+  override get isToBeRead(): boolean {
+    return this.leftOut.length > 0;
+  }
+
+  /** The first one stands for all. */
+  private choose(entries: readonly Chosen[]): void {
+    this.chosen = entries;
+    this.fileName = entries[0]?.name ?? "";
+    this.fileType = entries[0]?.file_type ?? 0;
+    this.fileCount = entries.length;
+  }
+
+  protected override noteIds(gone: readonly MissionItem[]): void {
+    this.totalSaveAsFileCount -= gone.length;
+    const goneIds = new Set(gone.map(({ fileItemRemoteId }) => fileItemRemoteId));
+    this.choose(this.chosen.filter(({ file_id }) => !goneIds.has(file_id)));
+  }
+
   override toJSON(): OperationRecord {
-    const record = super.toJSON();
+    const record = { ...super.toJSON(), ...(this.status === SUCCESS && this.isToBeRead && { leftOut: this.leftOut }) };
     const { failures } = this;
     const fileName = failures[0]?.name;
     if (this.status !== FAIL || fileName === undefined) return record;
@@ -131,6 +159,7 @@ export class FileDownloadOperationTask extends TransferTask {
       this.existCount++;
       this.status = ACTION;
     },
+    leftOut: (names: readonly string[]): void => void (this.leftOut = [...this.leftOut, ...names]),
     added: (ids: readonly number[]): void => {
       for (const id of ids) this.fileItemIds.add(id);
     },

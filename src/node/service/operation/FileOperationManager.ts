@@ -305,18 +305,21 @@ export class FileOperationManager implements ServiceOf<"FileOperationManager"> {
   }
 
   private tellChanges(): void {
-    for (const task of this.changed) {
-      this.parts.broadcast({ type: MSG_OPERATION.UPDATE, data: task.toJSON() });
-      // A card of nothing says nothing.
-      if (task.status === OPERATION_STATUS.SUCCESS) this.removeLater(task, task.fileCount === 0 ? 0 : successShownMs);
-    }
+    const changed = [...this.changed];
     this.changed.clear();
+    for (const task of changed) {
+      const isDone = task.status === OPERATION_STATUS.SUCCESS;
+      // A card of nothing says nothing.
+      if (isDone && task.fileCount === 0) this.take(task.id);
+      else this.parts.broadcast({ type: MSG_OPERATION.UPDATE, data: task.toJSON() });
+      if (isDone && !task.isToBeRead) this.removeLater(task);
+    }
   }
 
   /** A retry from elsewhere may have taken it up again by then. */
-  private removeLater(task: FileOperationTask, delayMs: number): void {
+  private removeLater(task: FileOperationTask): void {
     setTimeout(() => {
       if (task.status === OPERATION_STATUS.SUCCESS) this.take(task.id);
-    }, delayMs).unref();
+    }, successShownMs).unref();
   }
 }

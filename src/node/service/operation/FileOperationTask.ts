@@ -31,6 +31,11 @@ export abstract class FileOperationTask {
     return { id, operateType, operateTitle, fileStatus, fileType, fileName, fileCount, fileTitle };
   }
 
+  /** Its success says more than that: the card stays until the member closes it. */
+  get isToBeRead(): boolean {
+    return false;
+  }
+
   /** It has been taken out of the list. */
   distroy(): void {}
 }

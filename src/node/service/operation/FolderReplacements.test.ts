@@ -115,9 +115,8 @@ test("what a colleague adds while the member is asked keeps the old folder", asy
   const { begin, paths, putLater } = await openSpace();
   await putLater();
   await begin(Date.now() - 1_000);
-  await ended(SUCCESS);
   expect(boxNames()).toEqual(["资料 (2)"]);
-  expect(await paths()).toEqual(["资料/later.txt", "资料/old.txt", ...contentOf("资料 (2)")].sort());
+  await expect.poll(paths, patience).toEqual(["资料/later.txt", "资料/old.txt", ...contentOf("资料 (2)")].sort());
 });
 
 test("who closes the card of a failed replacement learns where the new content is", async () => {

@@ -1,4 +1,5 @@
 import type { Undo } from "@/common/cleanup";
+import { DownloadError, NimbraCGIError } from "@/common/constants/MissionErrorCode";
 import { MSG_MISSION, OPERATION_STATUS } from "@/common/constants/transfers";
 import type { OperationRecord } from "@/common/contract/fileOperationManager";
 import { FileOperationTask } from "@/node/service/operation/FileOperationTask";
@@ -8,6 +9,12 @@ import type { MissionManager } from "@/node/service/transfer/MissionManager";
 const { ACTION, FAIL, SUCCESS } = OPERATION_STATUS;
 
 export type TransferMissions = Pick<MissionManager, "on" | "add" | "start" | "stop" | "cancel" | "del" | "saveAs">;
+
+/** Of these the server gives no address. */
+const withheld: ReadonlyMap<number | undefined, number> = new Map([
+  [NimbraCGIError.NOT_PERMISSION, DownloadError.FILE_FORBIDDEN],
+  [NimbraCGIError.FILE_NOT_FOUND, DownloadError.FILE_GONE],
+]);
 
 /** What has failed, and one of `MissionErrorCode` where it is known why. */
 export type Failure = { readonly name: string; readonly errorCode?: number };
@@ -30,7 +37,11 @@ export abstract class TransferTask extends FileOperationTask {
     super(type);
     this.undos = [
       missions.on(MSG_MISSION.COMPLETE, (ended) => this.handleMissionComplete(this.own(ended))),
-      missions.on(MSG_MISSION.ERROR, (mission) => this.handleMissionFail(this.own([mission]))),
+      missions.on(MSG_MISSION.ERROR, (mission, { cgiErrorCode }) => {
+        const { transmitErrorCode: errorCode } = mission;
+        const reason = errorCode === DownloadError.GET_URL_FAIL ? withheld.get(cgiErrorCode) : undefined;
+        this.handleMissionFail(this.own([mission]), reason ?? errorCode);
+      }),
       missions.on(MSG_MISSION.PEND, (pending) => this.handleMissionPend(this.own(pending))),
       missions.on(MSG_MISSION.SYNCING, (syncing) => this.handleMissionSyncing(this.own(syncing))),
       missions.on(MSG_MISSION.DELETE, (gone) => this.handleMissionDelete(this.own(gone))),
@@ -50,6 +61,7 @@ export abstract class TransferTask extends FileOperationTask {
 
   get percent(): string {
     const { size } = this.fileItemIds;
+    if (this.status === SUCCESS) return "1.00"; // also when all of it was here
     if (size === 0) return "0";
     return (size === 1 ? this.singleMissionPercent : this.completeFileItemIds.size / size).toFixed(2);
   }
@@ -91,8 +103,8 @@ export abstract class TransferTask extends FileOperationTask {
     else this.status = failures.length === 0 ? SUCCESS : FAIL;
   }
 
-  /** There are more or fewer of them. */
-  protected noteIds(): void {}
+  /** There are more of them, or these are no longer meant. */
+  protected noteIds(_gone: readonly MissionItem[] = []): void {}
 
   private own(missions: readonly MissionItem[]): readonly MissionItem[] {
     return missions.filter(({ fileItemId }) => this.fileItemIds.has(fileItemId));
@@ -108,9 +120,9 @@ export abstract class TransferTask extends FileOperationTask {
     this.handleOperationTaskFinish();
   }
 
-  private handleMissionFail(missions: readonly MissionItem[]): void {
+  private handleMissionFail(missions: readonly MissionItem[], errorCode: number | undefined): void {
     if (missions.length === 0) return;
-    for (const { fileItemId, name, transmitErrorCode: errorCode } of missions) {
+    for (const { fileItemId, name } of missions) {
       this.completeFileItemIds.delete(fileItemId); // the member may have changed the file since
       this.failFileItemInfo.set(fileItemId, { name, errorCode });
     }
@@ -134,16 +146,19 @@ export abstract class TransferTask extends FileOperationTask {
 
   private handleMissionDelete(missions: readonly MissionItem[]): void {
     if (missions.length === 0) return;
-    for (const { fileItemId, name, transmitErrorCode: errorCode } of missions) {
+    const gone: MissionItem[] = [];
+    for (const mission of missions) {
+      const { fileItemId, name, transmitErrorCode: errorCode } = mission;
       const isRefused = errorCode !== 0 && !this.failFileItemInfo.has(fileItemId);
       if (isRefused) this.failFileItemInfo.set(fileItemId, { name, errorCode });
       else {
+        gone.push(mission);
         this.fileItemIds.delete(fileItemId);
         this.completeFileItemIds.delete(fileItemId);
         this.failFileItemInfo.delete(fileItemId);
       }
     }
-    this.noteIds();
+    this.noteIds(gone);
     this.handleOperationTaskFinish(true);
   }
 }

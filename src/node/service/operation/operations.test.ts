@@ -1,7 +1,18 @@
 import { execFileSync } from "node:child_process";
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, truncateSync, utimesSync, writeFileSync } from "node:fs";
+import {
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  readdirSync,
+  rmSync,
+  symlinkSync,
+  truncateSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { DownloadError, UploadError } from "@/common/constants/MissionErrorCode";
 import { TransformSubState } from "@/common/constants/fileItem";
@@ -18,6 +29,7 @@ import { FileOperatorTask, operatorKinds } from "@/node/service/operation/FileOp
 import { FileUploadOperationTask } from "@/node/service/operation/FileUploadOperationTask";
 import type { MissionEvents } from "@/node/service/transfer/missionEvents";
 import type { MissionItem } from "@/node/service/transfer/MissionItem";
+import type { SaveAsFollower } from "@/node/service/transfer/SaveAs";
 import { openMemberAt, openTestMember, type TestMember } from "@/node/service/member.fixture";
 
 const { kEntryDir: kind } = Vldiskfilecomm_EntryType;
@@ -353,9 +365,57 @@ test("copies for the member count those that were here, and name the one that fa
   const begun = FileOperationManager.download([...ids, "gone"], target);
   await expect(begun).rejects.toMatchObject({ ret: DriveResult.noSuchFile });
   await ended(FAIL);
-  expect(lastRecord()).toMatchObject({ operateTitle: "正在下载 [2/3]", percent: "0.50", fileCount: 1 });
+  const errorCode = DownloadError.FILE_FORBIDDEN;
+  expect(lastRecord()).toMatchObject({ operateTitle: "正在下载 [2/3]", percent: "0.50", fileCount: 1, errorCode });
   expect(lastRecord()!.fileTitle).toMatch(/^[23].txt 等 1 个文件下载异常$/);
   expect(readdirSync(target)).toHaveLength(2);
+});
+
+test("a folder's online documents are named when it has been copied, and the card waits to be read", async () => {
+  const { control, vid, FileOperationManager } = member;
+  const folderId = await control.addFile(vid, spaceId, "资料", { kind });
+  await control.addFile(vid, spaceId, "计划", { folderId, kind: Vldiskfilecomm_EntryType.kEntryWordV2 });
+  await control.putFile(vid, spaceId, "a.txt", Buffer.from("a"), { folderId });
+  await rowsOf();
+  await FileOperationManager.download([folderId], mkdtempSync(join(folder, "to-")));
+  await ended(SUCCESS);
+  expect(lastRecord()).toMatchObject({ leftOut: ["计划"], percent: "1.00" });
+  const { id } = lastRecord()!;
+  await delay(3_500); // others have gone by then
+  expect((await FileOperationManager.getTasks()).map((task) => task.id)).toContain(id);
+  await FileOperationManager.remove(id);
+});
+
+test("a copy that has broken off comes with what a colleague has saved since", async () => {
+  const { control, vid, colleague, FileOperationManager } = member;
+  const fileId = await control.putFile(vid, spaceId, "报价.txt", Buffer.from("old"));
+  await rowsOf();
+  const target = mkdtempSync(join(folder, "to-"));
+  await control.misbehave({ peer: "storage", misdeed: { kind: "status", status: 403 } });
+  await FileOperationManager.download([fileId], target);
+  await ended(FAIL);
+  await control.putVersion(colleague, fileId, Buffer.from("the newer one"));
+  await rowsOf();
+  await control.behave();
+  await FileOperationManager.retry(lastRecord()!.id);
+  await ended(SUCCESS);
+  expect(readFileSync(join(target, "报价.txt"), "utf8")).toBe("the newer one");
+});
+
+test("a copy that the member has stopped is not counted as done", async () => {
+  const missions = Object.assign(new Events<MissionEvents>(), {
+    async saveAs(id: string, _path: string, { counted, added }: SaveAsFollower) {
+      counted(1);
+      added([Number(id)]);
+    },
+  });
+  const task = new FileDownloadOperationTask(missions as never, {
+    files: { getFileItemById: async () => [] } as never,
+    begunDownloads: { save: async () => {}, remove: async () => {} },
+  });
+  await task.save(["1", "2"].map((file_id) => Object.assign(fileItem(file_id), { file_id, name: `${file_id}.txt` })), folder); // prettier-ignore
+  missions.emit(MSG_MISSION.DELETE, [{ fileItemId: 1, fileItemRemoteId: "1", transmitErrorCode: 0 } as MissionItem]);
+  expect(task.toJSON()).toMatchObject({ operateTitle: "正在下载 [0/1]", fileTitle: "2.txt" });
 });
 
 test("of copies that the end of the program has cut off the next start tells until a retry has brought them", async () => {
@@ -375,8 +435,9 @@ test("of copies that the end of the program has cut off the next start tells unt
   await own.end();
   await control.behave();
 
+  const lost = { fileName: "lost.txt", operateTitle: "正在下载 [0/1]" };
   const profile = dirname(dirname(own.folder));
-  for (const cards of [[expect.objectContaining({ fileStatus: FAIL, fileName: "lost.txt", canRetry: true })], []]) {
+  for (const cards of [[expect.objectContaining({ ...lost, fileStatus: FAIL, canRetry: true })], []]) {
     const next = await openMemberAt(profile, standins);
     await next.MissionManager.setupMissions();
     await next.FileOperationManager.restore();

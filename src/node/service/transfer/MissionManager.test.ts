@@ -214,7 +214,7 @@ test("a pause waits for the end of an upload that the server has taken", async (
   expect(rig.placed).toEqual(["a"]);
 });
 
-const follower = (signal: AbortSignal) => ({ signal, counted: () => {}, copied: () => {}, added: () => {} });
+const follower = (signal: AbortSignal) => ({ signal, counted: () => {}, copied: () => {}, leftOut: () => {}, added: () => {} });
 
 test("a copy that is cancelled while it is prepared does not come", async () => {
   const [id = 0] = await rig.addFiles("a");

@@ -421,7 +421,12 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
   private async renewReplaced(ids: readonly number[]): Promise<void> {
     const { GET_URL_FAIL } = DownloadError;
     const downloads = this.find(ids).filter((mission) => mission.isDownload());
-    const refused = downloads.filter((mission) => mission.isDownloadFail() && mission.transmitErrorCode === GET_URL_FAIL);
+    const hasBrokenOff = ({ state: { step } }: MissionItem): boolean => step === "failed" || step === "stopped";
+    const copies = downloads.filter((mission) => mission.isSaveAsMission && hasBrokenOff(mission));
+    if (copies.length > 0) await this.copies.renew(copies.map(({ fileItemId }) => fileItemId));
+    const refused = downloads.filter(
+      (mission) => mission.isDownloadFail() && !mission.isSaveAsMission && mission.transmitErrorCode === GET_URL_FAIL,
+    );
     if (refused.length === 0) return;
     const rows = await this.files.getFileItemById(refused.map(({ fileItemId }) => fileItemId));
     const current = new Map(rows.map((row) => [row.local_id, row.store_id]));

@@ -36,6 +36,8 @@ export type SaveAsFollower = {
   readonly counted: (count: number) => void;
   /** One was here already. */
   readonly copied: () => void;
+  /** Online documents, by their names: there is nothing of them to copy. */
+  readonly leftOut: (names: readonly string[]) => void;
   /** These come from the server, and have not begun yet. */
   readonly added: (ids: readonly number[]) => void;
 };
@@ -75,14 +77,19 @@ export class SaveAs {
     follower?.signal.throwIfAborted();
     const folder = await files.getFileItemByRemoteFileId(row.file_id); // the lists may have told that it is elsewhere, or gone
     if (!folder) throw new Error("the folder to save is gone");
-    const places = await this.makeFolders(folder, folderPath);
+    const below = await files.getAllChildrenUnderCertainFolder(folder);
+    follower?.leftOut(below.filter((row) => row.isLettrioType()).map(({ name }) => name));
+    const places = await this.makeFolders(folder, below, folderPath);
     follower?.counted(places.length);
     await this.saveFiles(places, follower);
   }
 
   /** The folder with all folders in it; answers the files with the folders that they go to. */
-  private async makeFolders(top: FileItem, folderPath: string): Promise<Array<readonly [FileItem, string]>> {
-    const below = await this.parts.tables.files.getAllChildrenUnderCertainFolder(top);
+  private async makeFolders(
+    top: FileItem,
+    below: readonly FileItem[],
+    folderPath: string,
+  ): Promise<Array<readonly [FileItem, string]>> {
     const files = below.filter((row) => row.isFile() && row.store_id !== "");
     const paths = new Map([[top.file_id, await this.makeFolder(join(folderPath, encodeFileName(top.name)))]]);
     const folders = below.filter((row) => row.isDirectory() && row.file_id !== top.file_id);
@@ -132,10 +139,28 @@ export class SaveAs {
   private async download(rows: readonly FileItem[], follower?: SaveAsFollower): Promise<void> {
     await this.parts.tables.files.save(rows, "SaveAs");
     const ids = rows.map(({ local_id }) => local_id!);
-    const added = await this.transfers.add(ids, { syncType: 0, isSaveAs: true }, "SaveAs");
+    const added = await this.transfers.add(ids, copyOptions, "SaveAs");
     if (follower?.signal.aborted) return this.transfers.del(added);
     follower?.added(added);
     this.transfers.start(added, "SaveAs").catch((error: unknown) => this.log.error("copies do not begin", error));
+  }
+
+  /** No list renews the rows of copies. Those that have broken off begin anew where their files have another version by now. */
+  async renew(ids: readonly number[]): Promise<void> {
+    const { files } = this.parts.tables;
+    const copies = await files.getFileItemById(ids);
+    const originals = await files.getFileItemByRemoteFileIds(copies.map(({ file_id }) => file_id));
+    const byId = new Map(originals.map((row) => [row.file_id, row]));
+    const outdated: FileItem[] = [];
+    for (const copy of copies) {
+      const original = byId.get(copy.file_id);
+      if (!original?.store_id || original.store_id === copy.store_id) continue;
+      outdated.push(Object.assign(copy, Object.fromEntries(contentColumns.map((name) => [name, original[name]]))));
+    }
+    if (outdated.length === 0) return;
+    await files.updateColumns(outdated, contentColumns);
+    const keys = outdated.map(({ local_id }) => local_id!);
+    await this.transfers.add(keys, copyOptions, "SaveAs");
   }
 
   /** Whether there was a copy to take. It is whole before it has its name. */
@@ -153,6 +178,11 @@ export class SaveAs {
     }
   }
 }
+
+const copyOptions: MissionOptions = { syncType: 0, isSaveAs: true };
+
+/** What tells one version from another, and what it takes to read it. */
+const contentColumns = ["store_id", "size", "md5", "sha", "mtime", "encry_key", "encry_size"] as const;
 
 /** As the disk can hold it, and unlike that of its neighbours. */
 const localNameOf = ({ relativePath, name }: FileItem): string => basename(relativePath) || encodeFileName(name);
