@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { mkdir, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -83,7 +84,7 @@ test("neither damaged stores nor a service that hung when the shell was killed k
   expect(stores).toHaveLength(2);
   expect(await readdir(folder)).toEqual(expect.arrayContaining(stores.map((name) => `${name}.damaged`)));
   expect(await serviceOf(profile)).not.toBe(hung);
-  expect(() => process.kill(hung, 0)).toThrow("ESRCH");
+  await expect.poll(() => existsSync(`/proc/${hung}`)).toBe(false); // the system may still know it for a moment
 });
 
 test("when the browser is lost, windows come back where they were, with what was written", async (context) => {

@@ -14,9 +14,10 @@ test("a local file becomes a document that opens with its text", async (context)
   await writeFile(path, "先说结论");
   const chosen = [dialogChannels.prepare, [path]] as const;
   await window.evaluate(([channel, answer]) => (globalThis as any).desktop.invoke(channel, answer), chosen);
+  const documents = await documentsOf(nimbra); // who connects while a document's frame comes may miss it
   await window.getByRole("button", { name: "导入文档" }).click();
   await window.getByText("查看文档").click();
-  const document = await documentNamed(await documentsOf(nimbra), "会议记录");
+  const document = await documentNamed(documents, "会议记录");
   await document.frameLocator("iframe").getByText("先说结论").waitFor();
   await window.locator("[data-name]", { hasText: "会议记录" }).waitFor();
 });

@@ -14,9 +14,10 @@ test("documents, also one of a template, are dragged to quick access, and into t
   await control.addFile(vid, own, "资料", { kind: 1 });
   await page.evaluate(() => (globalThis as any).desktop.getGlobal("mainProcessModule").LettrioWindowController.openMainWindow());
   const window = await pageNamed(browser, "lettrio.html");
+  const documents = await documentsOf(nimbra);
   await window.getByRole("button", { name: "更多模板" }).click();
   await window.getByRole("button", { name: "会议纪要", exact: true }).click();
-  const made = await documentNamed(await documentsOf(nimbra), "会议纪要");
+  const made = await documentNamed(documents, "会议纪要");
   await made.frameLocator("iframe").getByText("一、背景").waitFor();
   await window.getByRole("button", { name: "返回" }).click();
 

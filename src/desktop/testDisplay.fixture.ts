@@ -25,7 +25,9 @@ export class TestDisplay {
   ) {}
 
   static async start({ screen = "1200x800", dpi = 96, windowManager = true } = {}): Promise<TestDisplay> {
-    const server = spawn("Xvfb", ["-displayfd", "3", "-screen", "0", `${screen}x24`, "-nolisten", "tcp", "-r"], {
+    const command = ["Xvfb", "-displayfd", "3", "-screen", "0", `${screen}x24`, "-nolisten", "tcp", "-r"];
+    // A test that fails on its way may never close it: then it ends with the test's process, and so does all that it shows.
+    const server = spawn("setpriv", ["--pdeathsig", "TERM", ...command], {
       stdio: ["ignore", "ignore", "ignore", "pipe"],
     });
     const number = await new Promise<string>((resolve, reject) => {

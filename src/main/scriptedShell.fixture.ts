@@ -163,7 +163,7 @@ export async function startScriptedShell(options: ShellOptions = {}) {
   const userData = mkdtempSync(join(tmpdir(), "nimbra-shell-"));
   const preference = new Preference(userData, new Sealer(userData));
   for (const [name, value] of Object.entries(options.stored ?? {})) await preference.set(name, value);
-  const desktop = createMemoryDesktop({ heldChannels, ...options.desktop });
+  const desktop = createMemoryDesktop({ heldChannels, profile: userData, ...options.desktop });
   await desktop.app.takeSingleInstanceLock();
   const halyx = new ScriptedHalyx({
     halyx_getVid: { ret: 0, data: { corpId: "11", vid: "22", code: "c", vcode: "v" } },

@@ -209,7 +209,7 @@ test("a file that has gone up is known where it made way for a colleague's befor
   expect([(await stored(own)).diskPath, read("x (2).txt"), read("x.txt")]).toEqual(["x (2).txt", "mine", "theirs"]);
 });
 
-/** Because it was started twice. */
+/** Because it was started twice. Neither end comes before the other. */
 async function placeTwice(row: FileItem): Promise<ReadonlyArray<"fulfilled" | "rejected">> {
   await save(row);
   const file = join(await disk.ensureDownloadTempDir(), "x");
@@ -219,7 +219,7 @@ async function placeTwice(row: FileItem): Promise<ReadonlyArray<"fulfilled" | "r
   const turn = holdTurn(2);
   const ends = await Promise.allSettled(both.map((known) => copies.place(known, file)));
   await turn;
-  return ends.map(({ status }) => status);
+  return ends.map(({ status }) => status).toSorted();
 }
 
 test("a download that ends twice is there once", async () => {
