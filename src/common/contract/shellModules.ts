@@ -90,6 +90,8 @@ type OwnModules = {
     /** The chosen folder as the only entry; empty when the member has changed his mind. */
     readonly showSaveDialog: () => Promise<readonly string[]>;
     readonly openExternalBrowser: (url: string) => Promise<void>;
+    /** The same for an address with a token or code. The program has to go on for a moment. */
+    readonly openUnseen: (url: string) => Promise<void>;
     /** After a change of the proxy setting. */
     readonly updateSessionProxy: () => Promise<void>;
   };
@@ -311,6 +313,7 @@ export const shellModuleKinds = {
     minWindow: "call",
     showSaveDialog: "call",
     openExternalBrowser: "call",
+    openUnseen: "call",
     updateSessionProxy: "call",
   },
   LettrioWindowController: {

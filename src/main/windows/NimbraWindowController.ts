@@ -115,10 +115,12 @@ export class NimbraWindowController extends BaseWindowController implements Shel
     await this.getOrOpenMainWindow();
   }
 
-  /** Tokens and codes stand in the query. */
-  async openExternalBrowser(url: string): Promise<void> {
-    const { system } = this.desktop;
-    await (new URL(url).search === "" ? system.openExternal(url) : system.openUnseen(url));
+  openExternalBrowser(url: string): Promise<void> {
+    return this.desktop.system.openExternal(url);
+  }
+
+  openUnseen(url: string): Promise<void> {
+    return this.desktop.system.openUnseen(url);
   }
 
   updateSessionProxy(): Promise<void> {

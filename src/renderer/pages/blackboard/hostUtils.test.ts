@@ -4,7 +4,7 @@ import { openBoardPage } from "@/renderer/pages/blackboard/boardPage.fixture";
 
 test.each([
   [false, "halyx/openPage"],
-  [true, "windowManager.openExternalBrowser"],
+  [true, "windowManager.openUnseen"],
 ])("the page that a bot offers opens (without Halyx: %s)", async (isAlone, opener) => {
   const answers = { [MsgType.MSG_APP_ISSTANDALONGLOGIN]: () => isAlone };
   const { board, bridge } = await openBoardPage({ render: () => "" }, { shell: { answers } });

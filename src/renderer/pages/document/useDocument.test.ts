@@ -51,6 +51,13 @@ test("a document may ask for what is on its list, and only while its window show
   expect(bridge.sent.some(([name]) => name.includes("setDocCookies"))).toBe(false);
 });
 
+test("a page that names no document has nothing of the one before it", async () => {
+  const { events, said, call } = await openDocument();
+  events.emit("navigated", `${server}/cgi-bin/doc/scrivo//word?docid=w2_9`);
+  await call("LettrioLevelDB.handle", server, { method: "set", params: [[{ key: "w2_1_5" }]] });
+  expect(said).toEqual([expect.objectContaining({ value: { err_msg: "not a key of this document", err_code: -5002 } })]);
+});
+
 test("nobody else's page stays in a document's window; where a click has led, the browser shows", async () => {
   const { act, events, loads, opened, root } = await openDocument();
   act();

@@ -45,10 +45,12 @@ export function useDocument(frameName: string) {
   const serviceOf = ({ url }: ShownDocument): string => `${new URL(url).origin}${documentsPath}/`;
   const isAtService = (url: string): boolean => shown.value !== undefined && url.startsWith(serviceOf(shown.value));
 
-  /** A link may have led to it, or one in the page: then its own address says what it is. */
+  /** A link may have led to it, or one in the page: its own address says what it is. One that doesn't say is nobody's. */
   const current = computed<OpenDocument>(() => {
-    const at = readDocumentAddress(address.value) ?? readDocumentAddress(shown.value?.url ?? "");
-    const id = (at && "id" in at && at.id) || (shown.value?.id ?? "");
+    const { id: wantedId = "", url: wantedUrl = "" } = shown.value ?? {};
+    const at = readDocumentAddress(address.value || wantedUrl);
+    const isWanted = address.value === "" || address.value === wantedUrl;
+    const id = (at && "id" in at && at.id) || (isWanted ? wantedId : "");
     const shareCode = at?.page === "document" ? (at.shareCode ?? "") : "";
     return { id, shareCode, name: title.value || (shown.value?.name ?? "") };
   });
