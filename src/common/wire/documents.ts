@@ -37,6 +37,10 @@ export const Vorlix_ConvertInfo_ConvertStatus = { kConvertStart: 0, kConverting:
 /** All of the documents service lies there on the drive server. */
 export const documentsPath = "/cgi-bin/doc";
 
+/** Whether an address leads there on its server, also on one that takes "..%2f" for the way up. */
+export const isAtDocuments = ({ pathname }: URL): boolean =>
+  pathname.startsWith(`${documentsPath}/`) && !/%(?:2f|5c)/i.test(pathname);
+
 export type DocumentKind = "word" | "excel" | "form";
 /** The end of every editor's page: one without it has come half. */
 export const completePageMark = "<!--scrivo page end-->";

@@ -10,6 +10,7 @@ import {
   documentAddressOf,
   documentKindOf,
   documentsPath,
+  isAtDocuments,
   isOfFirstGeneration,
   readDocumentAddress,
   type TextKind,
@@ -300,10 +301,9 @@ export class DocumentWindows extends BaseWindowController {
 /** The address from the documents service on: the host is this company's, whatever the address says. */
 function pathOf(url: string): string {
   const [, page = ""] = new RegExp(`${documentsPath}(/.*)`, "is").exec(url) ?? [];
-  const { pathname, search, hash } = new URL(documentsPath + page, "https://drive");
-  if (!pathname.startsWith(`${documentsPath}/`))
-    throw new Error("LettrioWindowController openLettrioWindow get url prefix failed");
-  return pathname + search + hash;
+  const address = new URL(documentsPath + page, "https://drive");
+  if (!isAtDocuments(address)) throw new Error("LettrioWindowController openLettrioWindow get url prefix failed");
+  return address.pathname + address.search + address.hash;
 }
 
 /** Forms have no rights of that kind. */

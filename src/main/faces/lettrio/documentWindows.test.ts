@@ -87,7 +87,7 @@ test("the window of a deleted document closes, and who has asked for it is told;
 
 test("what isn't at the documents service opens no window", async () => {
   const { modules, pages } = await openPage();
-  for (const url of ["https://a.test/", "file:///etc/passwd", "javascript:alert(1)"])
+  for (const url of ["https://a.test/", "file:///etc/passwd", "javascript:alert(1)", "/cgi-bin/doc/..%2f..%2fdisk/s"])
     await expect(modules.LettrioWindowController.openLettrioWindow(url)).rejects.toThrow("get url prefix failed");
   expect(pages()).not.toContain("document.html");
 });
@@ -111,7 +111,7 @@ test("a window is that of the document in it, whatever the link to it says; new 
   const { LettrioSchemaProtocolController: commands, LettrioWindowController: windows } = modules;
   const own = await open("w2_1");
   const path = "/cgi-bin/doc/formcol/home?extra_data=%7B%7D#/create?from=lettrioApp";
-  const others = [addressOf("w2_2"), "/cgi-bin/doc/s?k=c", "/cgi-bin/doc/scrivo%2fword?docid=w2_3", path, path];
+  const others = [addressOf("w2_2"), "/cgi-bin/doc/s?k=c", "/cgi-bin/doc/scrivo//word?docid=w2_3", path, path];
   const opened = [own?.id];
   for (const url of others) opened.push((await commands.openlettrio({ id: "w2_1", url }))?.id);
   expect(new Set(opened).size).toBe(opened.length);

@@ -45,8 +45,10 @@ test("a document may ask for what is on its list, and only while its window show
   await call("LoginManager.clearLoginAccountInfo");
   expect(said).toEqual([expect.objectContaining({ value: { err_msg: "not allowed", err_code: -5002 } })]);
   await call("hideLoading", "https://elsewhere.test");
-  events.emit("navigated", `${server}/disk/mngpage`);
-  await call("mainProcessModule.LettrioWindowController.setDocCookies");
+  for (const path of ["/disk/mngpage", "/cgi-bin/doc/..%2f..%2fdisk/s"]) {
+    events.emit("navigated", server + path);
+    await call("mainProcessModule.LettrioWindowController.setDocCookies");
+  }
   expect(said).toHaveLength(1);
   expect(bridge.sent.some(([name]) => name.includes("setDocCookies"))).toBe(false);
 });

@@ -1,7 +1,7 @@
 import { computed, onScopeDispose, shallowRef, watch } from "vue";
 import type { ShownDocument } from "@/common/contract/documentWindows";
 import { ErrorCode } from "@/common/error/errorMsgConfig";
-import { documentsPath, readDocumentAddress, withoutChoices } from "@/common/wire/documents";
+import { documentsPath, isAtDocuments, readDocumentAddress, withoutChoices } from "@/common/wire/documents";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { answerDocument, type DocumentHost } from "@/renderer/pages/document/documentCalls";
 import type { OpenDocument } from "@/renderer/pages/document/documentHandlers";
@@ -43,7 +43,8 @@ export function useDocument(frameName: string) {
 
   /** The drive server alone has documents, and only below that path. */
   const serviceOf = ({ url }: ShownDocument): string => `${new URL(url).origin}${documentsPath}/`;
-  const isAtService = (url: string): boolean => shown.value !== undefined && url.startsWith(serviceOf(shown.value));
+  const isAtService = (url: string): boolean =>
+    shown.value !== undefined && url.startsWith(serviceOf(shown.value)) && isAtDocuments(new URL(url));
 
   /** A link may have led to it, or one in the page: its own address says what it is. One that doesn't say is nobody's. */
   const current = computed<OpenDocument>(() => {
