@@ -3,6 +3,7 @@ import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
+import { ErrorCode } from "@/common/error/errorMsgConfig";
 import { rowOf } from "./filesOnView";
 import { invokeFrom, newProfile, startForTest } from "./nimbra";
 
@@ -57,4 +58,21 @@ test("the left bar follows colleagues' spaces and keeps order, pins and muting o
   expect(await shownNames(mainWindow)).toEqual(before);
   const { body: stored } = await invokeFrom(mainWindow, "RoomManager.getRoomListExceptTrashRoomForAuthResult", {}, true);
   expect(stored.find(({ space_id }) => space_id === id)).toMatchObject({ top_pos: 1, pos: 0, shield: true });
+});
+
+test("of what was done though its answer got lost, nobody is told that it has failed", async (context) => {
+  const { mainWindow: page, control } = await startForTest(context);
+  const { vid } = await control.halyx();
+  const { corpId } = (await invokeFrom(page, "loginAccount.getCorpInfo")).body;
+  const spaceId = await control.addSpace(vid, "旧名");
+  await page.locator(".nb_leftbar_list").getByText("旧名", { exact: true }).waitFor();
+  await control.misbehave({ peer: "drive", misdeed: { kind: "lost" } });
+  const replies = [
+    await invokeFrom(page, "RoomManager.renameRoom", corpId, spaceId, "新名"),
+    await invokeFrom(page, "RoomManager.stickRoomByRoomId", spaceId, true),
+    await invokeFrom(page, "FileOperator.createDirectory", "夹", corpId, spaceId, spaceId),
+  ];
+  expect(replies.map(({ head }) => head.ret)).toEqual(Array(3).fill(ErrorCode.OutcomeUnknown));
+  await control.behave();
+  expect((await control.spacesOf(vid)).map(({ name }) => name)).toContain("新名");
 });

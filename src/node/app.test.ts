@@ -36,6 +36,9 @@ class Sample {
   async failWithRet(): Promise<never> {
     throw Object.assign(new Error("full"), { ret: -9003 });
   }
+  async loseAnswer(): Promise<never> {
+    throw Object.assign(new Error("socket hang up"), { wasHeard: true });
+  }
   fail(): never {
     throw new Error("broken");
   }
@@ -58,6 +61,7 @@ const members = [
 ];
 const table = new Map<string, CallRules>(members.map((member) => [`Sample.${member}`, {}]));
 table.set("Sample.zero", { secret: [0] });
+table.set("Sample.loseAnswer", { isAwaitedAtEnd: true });
 const controller = new InvokeController(
   createFindService({ Sample: new Sample() }, () => ({})),
   "77",
@@ -118,6 +122,7 @@ const failures = [
   { name: "result that is no JSON", fields: { method: "Sample.circle" }, ret: -5003 },
   { name: "failure with its own ret", fields: { method: "Sample.failWithRet" }, ret: -9003, msg: "full" },
   { name: "failure without", fields: { method: "Sample.fail" }, ret: -5004, msg: "broken" },
+  { name: "change whose answer got lost", fields: { method: "Sample.loseAnswer" }, ret: -5009 },
   { name: "returned failure", fields: { method: "Sample.returnFailure" }, ret: -5005, msg: "文档已被删除" },
   { name: "failure before the start", fields: { method: "Sample.fail", withoutRemoteAwait: "true" }, ret: -5004 },
 ];

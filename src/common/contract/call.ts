@@ -17,6 +17,8 @@ export type CallRules = CallSettings & {
   readonly isAwaitedAtEnd?: boolean;
   /** Done twice it makes two: it is not sent again when nobody can say how far the first time has come. */
   readonly isOnce?: boolean;
+  /** Of a deletion: sent again, it may find nothing any more. Then it was done, and this is its answer. */
+  readonly gone?: { readonly codes: readonly number[]; readonly answer: unknown };
 };
 
 /** For what belongs to the window, and for what the member has begun: leaving the place on view must not lose the answer. */
@@ -24,6 +26,9 @@ export const lasting: CallRules = { forbidCancel: true };
 
 /** A small change on the server that the member has just made. */
 export const change: CallRules = { ...lasting, isAwaitedAtEnd: true };
+
+/** For what takes something away on the server, which afterwards refuses it with one of the codes. */
+export const removal = (answer: unknown, ...codes: readonly number[]): CallRules => ({ ...change, gone: { codes, answer } });
 
 /** For what makes something new each time. */
 export const making: CallRules = { ...lasting, isOnce: true };

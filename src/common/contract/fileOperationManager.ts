@@ -1,4 +1,4 @@
-import { Call, lasting, making } from "@/common/contract/call";
+import { Call, change, lasting, making } from "@/common/contract/call";
 
 /** A long operation as its card shows it. */
 export type OperationRecord = {
@@ -52,12 +52,12 @@ export const FileOperationManager = {
   download: new Call<(fileIds: readonly string[], folderPath: string) => Promise<void>>(lasting),
   // These answer when all is done, and fail with it.
   copy: new Call<(...onto: Onto) => Promise<LeftOut>>(making),
-  move: new Call<(...onto: Onto) => Promise<void>>(lasting),
+  move: new Call<(...onto: Onto) => Promise<void>>(change),
   /** By the keys of the rows. */
-  delete: new Call<(ids: readonly number[], corpId: string) => Promise<void>>(lasting),
+  delete: new Call<(ids: readonly number[], corpId: string) => Promise<void>>(change),
   // What has the same name in the target folder is replaced.
   copyReplace: new Call<(...args: [...onto: Onto, replaceable: Replaceable]) => Promise<LeftOut & Kept>>(making),
-  cutReplace: new Call<(...args: [...onto: Onto, replaceable: Replaceable]) => Promise<LeftOut & Kept>>(lasting),
+  cutReplace: new Call<(...args: [...onto: Onto, replaceable: Replaceable]) => Promise<LeftOut & Kept>>(change),
 
   /** For a page that starts late. */
   getTasks: new Call<() => Promise<readonly OperationRecord[]>>(),

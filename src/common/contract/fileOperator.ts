@@ -1,5 +1,6 @@
-import { Call, change, lasting, making } from "@/common/contract/call";
+import { Call, change, lasting, making, removal } from "@/common/contract/call";
 import type { FileRow } from "@/common/contract/fileRow";
+import { DriveResult } from "@/common/wire/results";
 
 type Document = [name: string, corpId: string, spaceId: string, folderId: string, templateId?: string, templateLevel?: number];
 
@@ -19,14 +20,14 @@ export const FileOperator = {
   star: new Call<(fileId: string, corpId: string, isStar: boolean) => Promise<void>>(change),
   /** Notes here alone whether the file is shared. */
   link: new Call<(fileId: string, corpId: string, isShared: boolean) => Promise<void>>(lasting),
-  restoreDirectoryOrFileInRecycle: new Call<(fileId: string) => Promise<true>>(lasting),
+  restoreDirectoryOrFileInRecycle: new Call<(fileId: string) => Promise<true>>(removal(true, DriveResult.noSuchFile)),
   /** For good. Either one, or several with an empty `fileId`. */
   deleteDirectoryOrFileInRecycle: new Call<
     (
       fileId: string,
       fileIds?: readonly string[],
     ) => Promise<{ readonly no_auth_cnt: number; readonly affected: number; readonly req_cnt: number }>
-  >(lasting),
+  >(removal({ no_auth_cnt: 0, affected: 1, req_cnt: 1 }, DriveResult.noSuchFile)),
   /** Where it would come back, and whether that folder is deleted, too. */
   getRestorePathInRecycle: new Call<
     (fileId: string) => Promise<{ readonly restore_path: string; readonly father_delete: boolean }>

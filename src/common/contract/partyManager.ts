@@ -1,4 +1,4 @@
-import { Call, lasting } from "@/common/contract/call";
+import { Call, change, lasting } from "@/common/contract/call";
 
 /** Ids are decimal text. A member is named by the id inside the company. */
 export type TreeMember = {
@@ -202,18 +202,18 @@ export const PartyManager = {
   insertGroup: new Call<(group: { readonly party_name: string; readonly parent_party_id: string }) => Promise<MemberDepartment>>({
     isOnce: true,
   }),
-  updateGroup: new Call<(group: { readonly party_name: string; readonly partyid: string }) => Promise<string>>(),
-  deleteGroup: new Call<(groups: { readonly partyids: readonly string[] }) => Promise<void>>(),
+  updateGroup: new Call<(group: { readonly party_name: string; readonly partyid: string }) => Promise<string>>(change),
+  deleteGroup: new Call<(groups: { readonly partyids: readonly string[] }) => Promise<void>>(change),
   insertUser: new Call<(form: MemberForm) => Promise<readonly NewMemberPlace[]>>({ isOnce: true }),
   updateUser: new Call<
     (
       form: MemberForm & { readonly updateUserId: string; readonly delPartyIdList?: readonly string[] },
     ) => Promise<ReadonlyArray<NewMemberPlace & { readonly english_name?: string }>>
-  >(),
+  >(change),
   /** Takes the members out of those departments; who is in no other one is no member any more. */
   deleteUser: new Call<
     (members: { readonly vids: readonly string[]; readonly partyids: readonly string[] }) => Promise<readonly MemberPlace[]>
-  >(),
+  >(change),
   /** As `updateUserInfo`, with what only administrators see. `party_ids` is one department. */
   updateUserInfoAsAdminMember: new Call<
     (member: { readonly userId: string; readonly party_ids: string }) => Promise<readonly MemberNodePatch[]>

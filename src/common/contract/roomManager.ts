@@ -1,4 +1,5 @@
-import { Call, change, lasting, making } from "@/common/contract/call";
+import { Call, change, lasting, making, removal } from "@/common/contract/call";
+import { DriveResult } from "@/common/wire/results";
 import type { MemberList, RoleInfo, SecureSetting } from "@/common/contract/rights";
 
 /** A space as pages see it. Names of the fields are the server's. */
@@ -99,7 +100,7 @@ export const RoomManager = {
     ) => Promise<SpaceInfo & { readonly ret: 0 }>
   >(making),
   /** "exit" leaves the space, anything else disbands it. Its folder goes too. */
-  deleteRoom: new Call<(kind: string, spaceId: string) => Promise<true>>(change),
+  deleteRoom: new Call<(kind: string, spaceId: string) => Promise<true>>(removal(true, DriveResult.noSuchSpace)),
   /** False when it failed. */
   renameRoom: new Call<(corpId: string, spaceId: string, newName: string) => Promise<boolean>>(change),
   updateAuthList: new Call<(change: MemberListChange) => Promise<SpaceInfo>>(change),

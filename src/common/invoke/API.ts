@@ -1,7 +1,7 @@
 import type { Undo } from "@/common/cleanup";
 import type { CallRules } from "@/common/contract/call";
 import { ErrorCode } from "@/common/error/errorMsgConfig";
-import { InvokeError, TransportError } from "@/common/invoke/Error";
+import { InvokeError, outcomeUnknown, TransportError } from "@/common/invoke/Error";
 import { unpackAnswer } from "@/common/invoke/packedRows";
 import { withRetries, type RetrySettings } from "@/common/invoke/retry";
 import { Logger } from "@/common/logsink";
@@ -31,7 +31,7 @@ type Fields = { readonly method: string; readonly params: string; readonly witho
 /** What logs and errors tell of a call: neither its token nor its secret arguments. */
 export type ToldFields = Fields & { readonly requestTime: string; readonly r: string };
 
-type PostSettings = RetrySettings & Pick<CallRules, "secret" | "isOnce">;
+type PostSettings = RetrySettings & Pick<CallRules, "secret" | "isOnce" | "gone">;
 
 /** What `POST /invoke` answers. */
 export type Reply = {
@@ -73,6 +73,7 @@ export class API {
       try {
         const { head, body, isPacked } = await this.send(fields, told, settings, cancelled);
         if (head.ret === 0) return isPacked ? unpackAnswer(body) : body;
+        if (reposts > 0 && settings.gone?.codes.includes(head.ret)) return settings.gone.answer;
         if (head.ret !== ErrorCode.OutSession) {
           log.error("API:post, /invoke, reply:", head);
           throw new InvokeError(head.msg, { code: head.ret });
@@ -127,9 +128,6 @@ export class API {
     }
   }
 }
-
-const outcomeUnknown = (): InvokeError =>
-  new InvokeError("nobody knows whether the call was carried out", { code: ErrorCode.OutcomeUnknown });
 
 function shownArguments(params: string, secret: readonly number[] = []): string {
   if (secret.length === 0) return params;

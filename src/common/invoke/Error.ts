@@ -1,3 +1,4 @@
+import { ErrorCode } from "@/common/error/errorMsgConfig";
 import type { ToldFields } from "@/common/invoke/API";
 
 /** A call into the local service that failed, with the code of its reply. */
@@ -11,6 +12,9 @@ export class InvokeError extends Error {
     this.code = code;
   }
 }
+
+export const outcomeUnknown = (): InvokeError =>
+  new InvokeError("nobody knows whether the call was carried out", { code: ErrorCode.OutcomeUnknown });
 
 /** A call that got no reply envelope. Status and data are there when the HTTP layer answered something else. */
 export class TransportError extends Error {

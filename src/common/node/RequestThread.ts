@@ -20,7 +20,7 @@ export type Order =
   | { readonly id: number };
 export type Reply =
   | { readonly id: number; readonly answer: Omit<WholeAnswer, "body"> & { readonly body: Uint8Array } }
-  | { readonly id: number; readonly error: { readonly message: string; readonly code?: string } };
+  | { readonly id: number; readonly error: { readonly message: string; readonly code?: string; readonly wasHeard?: boolean } };
 
 type Waiting = { resolve(answer: WholeAnswer): void; reject(error: Error): void; readonly undo: Undo };
 
@@ -75,7 +75,7 @@ export class RequestThread {
 
   private take(reply: Reply): void {
     const waiting = this.end(reply.id);
-    if ("error" in reply) return waiting?.reject(Object.assign(new Error(reply.error.message), { code: reply.error.code }));
+    if ("error" in reply) return waiting?.reject(Object.assign(new Error(reply.error.message), reply.error));
     const { buffer, byteOffset, length } = reply.answer.body;
     return waiting?.resolve({ ...reply.answer, body: Buffer.from(buffer, byteOffset, length) });
   }

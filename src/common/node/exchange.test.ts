@@ -1,12 +1,12 @@
 import { once } from "node:events";
 import { Agent, createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import { Agent as SecureAgent, createServer as createSecureServer } from "node:https";
-import type { AddressInfo } from "node:net";
+import { type AddressInfo, createServer as createTcpServer } from "node:net";
 import { setTimeout as wait } from "node:timers/promises";
 import { gzipSync } from "node:zlib";
 import { expect, onTestFinished, test } from "vitest";
 import { issueServerCertificate } from "../../../standins/certificates";
-import { exchange, readWhole, type Request } from "@/common/node/exchange";
+import { exchange, readWhole, type Request, wasHeard } from "@/common/node/exchange";
 
 async function serve(answer: (request: IncomingMessage, response: ServerResponse) => unknown): Promise<string> {
   const server = createServer((request, response) => void answer(request, response)).listen(0, "127.0.0.1");
@@ -73,6 +73,34 @@ const ends = [
 test.each(ends)("$name ends with the reason", async ({ answer, limits, failure }) => {
   const address = await serve(answer);
   await expect(exchange(address, limits()).then(readWhole)).rejects.toThrow(failure);
+});
+
+test("a request that has failed tells whether the server may have carried it out", async () => {
+  const { authority: ca, certificate: cert, key } = await issueServerCertificate();
+  const server = createSecureServer({ cert, key }, silent).listen(0, "127.0.0.1");
+  await once(server, "listening");
+  onTestFinished(() => server.closeAllConnections());
+  onTestFinished(() => void server.close());
+  const secure = `https://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+  const send = async (address: string, way = {}): Promise<unknown> => {
+    const sent = exchange(address, { method: "POST", body: "a", timeoutMs: 200 }, way).then(readWhole);
+    return sent.then(() => "answered", wasHeard);
+  };
+  const mute = createTcpServer(() => {}).listen(0, "127.0.0.1"); // takes the connection, and says nothing of TLS
+  await once(mute, "listening");
+  onTestFinished(() => void mute.close());
+  const agent = new SecureAgent({ ca });
+  onTestFinished(() => agent.destroy());
+  const outcomes = [
+    await send(await serve(silent)),
+    await send(await serve((request) => request.socket.destroy())),
+    await send(await serve(beginsOnly)),
+    await send(secure, { agent }),
+    await send(secure), // its certificate is refused
+    await send(`https://127.0.0.1:${(mute.address() as AddressInfo).port}/`, { agent }),
+    await send("http://127.0.0.1:1/"),
+  ];
+  expect(outcomes).toEqual([true, true, true, true, false, false, false]);
 });
 
 test("an answer that is read later still tells why it ended", async () => {

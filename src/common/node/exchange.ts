@@ -10,6 +10,7 @@ import {
 import { request as requestSecure } from "node:https";
 import { isIP, type LookupFunction } from "node:net";
 import { Readable } from "node:stream";
+import { TLSSocket } from "node:tls";
 import { promisify } from "node:util";
 import { Cleanup, type Undo } from "@/common/cleanup";
 
@@ -86,7 +87,9 @@ export async function converse(
   const cleanup = new Cleanup();
   outgoing.once("close", () => cleanup.run());
   outgoing.setNoDelay(true); // on the way to a proxy, the end of a request would wait for the receipt of its beginning
-  return await new Promise((resolve, reject) => {
+  const isConnected = watchConnection(outgoing);
+  return await new Promise((resolve, fail) => {
+    const reject = (error: Error): void => fail(isConnected() && error !== signal?.reason ? asHeard(error) : error);
     let incoming: IncomingMessage | undefined;
     const stop = (error: Error): void => {
       (incoming ?? outgoing).destroy(error);
@@ -112,6 +115,23 @@ export async function converse(
     }
   });
 }
+
+function watchConnection(outgoing: ClientRequest): () => boolean {
+  let isConnected = false;
+  const note = (): void => void (isConnected = true);
+  outgoing.once("socket", (socket) => {
+    if (outgoing.reusedSocket) note();
+    else if (socket instanceof TLSSocket) socket.once("secureConnect", note);
+    else if (socket.connecting) socket.once("connect", note);
+    else note();
+  });
+  return () => isConnected;
+}
+
+const asHeard = <Failure extends object>(error: Failure): Failure => Object.assign(error, { wasHeard: true });
+
+/** Whether the connection was there when the request failed: then the server may have done what it was asked for. */
+export const wasHeard = (error: unknown): boolean => ((error ?? {}) as { readonly wasHeard?: unknown }).wasHeard === true;
 
 const isList = (body: object): body is readonly Uint8Array[] => Array.isArray(body);
 
@@ -168,7 +188,7 @@ const readBody = (body: IncomingMessage, mostBytes: number): Promise<Buffer> =>
       parts.push(part);
       if (length > mostBytes) body.destroy(new Error(`the answer is longer than ${mostBytes} bytes`));
     });
-    return body.once("end", () => resolve(Buffer.concat(parts, length))).once("error", reject);
+    return body.once("end", () => resolve(Buffer.concat(parts, length))).once("error", (error) => reject(asHeard(error)));
   });
 
 /** Gives back the connection of an answer that nobody reads. */

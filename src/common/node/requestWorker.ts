@@ -1,5 +1,6 @@
 /** Sends short requests in a thread of its own, which takes TLS and HTTP from the one that makes them. It logs nothing. */
 import { parentPort, workerData } from "node:worker_threads";
+import { wasHeard } from "@/common/node/exchange";
 import { HttpRoad } from "@/common/node/HttpRoad";
 import { Proxy } from "@/common/node/Proxy";
 import type { Order, Reply, ThreadNetwork } from "@/common/node/RequestThread";
@@ -35,7 +36,7 @@ async function carryOut({ id, address, request }: Extract<Order, { address: stri
     tell({ id, answer: { ...answer, body: own } });
   } catch (error) {
     const { message, code } = error as NodeJS.ErrnoException;
-    tell({ id, error: { message, code } });
+    tell({ id, error: { message, code, wasHeard: wasHeard(error) } });
   } finally {
     stops.delete(id);
   }

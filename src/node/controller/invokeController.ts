@@ -3,9 +3,10 @@ import type { CallRules } from "@/common/contract/call";
 import { callTable } from "@/common/contract/calls";
 import { ErrorCode } from "@/common/error/errorMsgConfig";
 import { LogicError } from "@/common/error/LogicError";
-import { InvokeError } from "@/common/invoke/Error";
+import { InvokeError, outcomeUnknown } from "@/common/invoke/Error";
 import { Logger } from "@/common/logsink";
 import { outsideText } from "@/common/logsink/outsideText";
+import { wasHeard } from "@/common/node/exchange";
 import { checkSession, sendJSON, type CallFields, type CallTiming } from "@/node/controller/baseController";
 import { RefusedRequest } from "@/node/controller/RefusedRequest";
 import type { FindService } from "@/node/service/findService";
@@ -68,7 +69,7 @@ export class InvokeController {
 
     const { result, timing } = await this.answer(name, fields, arrivedAt).catch((raised: unknown): Answer => {
       log.debug(`${name} failed`, raised);
-      return { result: asInvokeError(raised) };
+      return { result: asInvokeError(raised, rules) };
     });
     try {
       sendJSON(response, fields, result, timing, rules?.hasRows);
@@ -137,9 +138,10 @@ function parseArguments(params?: string): readonly unknown[] {
 
 const withCode = ({ message, code = ErrorCode.ServiceError }: LogicError): InvokeError => new InvokeError(message, { code });
 
-/** A failure keeps its own `ret`, which callers act upon. */
-function asInvokeError(raised: unknown): InvokeError {
+/** A failure keeps its own `ret`, which callers act upon. Who has changed something hears when that may have been done all the same. */
+function asInvokeError(raised: unknown, rules: CallRules = {}): InvokeError {
   if (raised instanceof InvokeError) return raised;
+  if ((rules.isOnce || rules.isAwaitedAtEnd) && wasHeard(raised)) return outcomeUnknown();
   const { ret, message } = (raised ?? {}) as { readonly ret?: unknown; readonly message?: unknown };
   return new InvokeError(String(message ?? raised), { code: Number(ret) || ErrorCode.ServiceError });
 }

@@ -15,6 +15,7 @@ const reasons: ReadonlyMap<number | undefined, string> = new Map([
   [DownloadError.DOWNLOAD_BLOCK_MERGE_FAIL, "磁盘空间不足"],
   [DownloadError.SAVE_PLACE_GONE, "所选保存位置不存在"],
   [DownloadError.SAVE_PLACE_CLOSED, "没有权限写入所选保存位置"],
+  [ErrorCode.OutcomeUnknown, "连接中断，操作可能已完成，请确认后再重试"],
   [ErrorCode.HalyxGone, "请先打开并登录Halyx"],
 ]);
 

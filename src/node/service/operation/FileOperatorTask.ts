@@ -1,6 +1,8 @@
 import { OPERATE_TYPE, OPERATION_STATUS } from "@/common/constants/transfers";
 import type { OperationRecord } from "@/common/contract/fileOperationManager";
+import { ErrorCode } from "@/common/error/errorMsgConfig";
 import { Logger } from "@/common/logsink";
+import { wasHeard } from "@/common/node/exchange";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { FileOperationTask } from "@/node/service/operation/FileOperationTask";
 
@@ -28,6 +30,7 @@ type Chosen = { readonly count: number; readonly folderCount: number; readonly f
 export class FileOperatorTask extends FileOperationTask {
   private readonly log = new Logger("node/service/FileOperatorTask");
   private readonly showProgress: boolean;
+  private errorCode?: number;
 
   constructor(
     private readonly kind: Kind,
@@ -53,12 +56,14 @@ export class FileOperatorTask extends FileOperationTask {
       return result;
     } catch (error) {
       this.log.error(`${this.kind.running} fail`, error);
+      // The server has perhaps done all of it.
+      if (wasHeard(error)) this.errorCode = ErrorCode.OutcomeUnknown;
       this.status = OPERATION_STATUS.FAIL;
       throw error;
     }
   }
 
   override toJSON(): OperationRecord {
-    return { ...super.toJSON(), showProgress: this.showProgress };
+    return { ...super.toJSON(), showProgress: this.showProgress, errorCode: this.errorCode };
   }
 }

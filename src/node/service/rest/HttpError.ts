@@ -3,6 +3,7 @@ type Details = {
   readonly code?: string;
   readonly response?: { readonly status: number };
   readonly url: string;
+  readonly wasHeard?: boolean;
 };
 
 /**
@@ -17,13 +18,16 @@ export class HttpError extends Error {
   readonly code?: string;
   readonly response?: Details["response"];
   readonly url: string;
+  /** Nobody knows what the server has made of it. */
+  readonly wasHeard: boolean;
 
-  constructor(message: string, { ret, code, response, url }: Details) {
+  constructor(message: string, { ret, code, response, url, wasHeard = false }: Details) {
     super(message);
     this.ret = ret;
     this.code = code;
     this.response = response;
     this.url = url;
+    this.wasHeard = wasHeard;
   }
 }
 

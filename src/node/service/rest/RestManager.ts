@@ -3,6 +3,7 @@ import type { SessionFields } from "@/common/contract/account";
 import type { ServiceOf } from "@/common/contract/calls";
 import type { AdminServerAddress } from "@/common/contract/restManager";
 import { FaultlogHelper } from "@/common/node/FaultlogHelper";
+import { wasHeard } from "@/common/node/exchange";
 import { type HttpRoad, isCertificateError, type RoadRequest } from "@/common/node/HttpRoad";
 import { Logger } from "@/common/logsink";
 import { lumiq } from "@/common/lumiq";
@@ -209,7 +210,7 @@ export class RestManager implements ServiceOf<"RestManager">, RestClient {
       }
       this.drive.forget();
       this.log.error(`[${cgi}] ${method} rest error`, message);
-      throw new HttpError(message, { code, url: path, response });
+      throw new HttpError(message, { code, url: path, response, wasHeard: wasHeard(error) });
     }
   }
 

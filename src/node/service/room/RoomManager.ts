@@ -1,6 +1,7 @@
 import type { ServiceOf } from "@/common/contract/calls";
 import type { MemberListChange, SpaceInfo, SpaceListQuery, SpacePosition, SpaceValidity } from "@/common/contract/roomManager";
 import { Logger } from "@/common/logsink";
+import { wasHeard } from "@/common/node/exchange";
 import { TimingLogger } from "@/common/TimingLogger";
 import { Vorlix_ConfigFunc } from "@/common/wire/fileServices";
 import { DriveResult } from "@/common/wire/results";
@@ -146,6 +147,7 @@ export class RoomManager implements ServiceOf<"RoomManager"> {
       await this.mirror.change(spaceId, (room) => (room.roomName = newName));
       return true;
     } catch (error) {
+      if (wasHeard(error)) throw error; // it may have the name
       this.log.error("renameRoom fail ", error);
       return false;
     }
@@ -306,6 +308,7 @@ export class RoomManager implements ServiceOf<"RoomManager"> {
         return all.map(toSpaceInfo);
       });
     } catch (error) {
+      if (wasHeard(error)) throw error;
       this.log.error("the spaces keep their order:", error);
       return false;
     }

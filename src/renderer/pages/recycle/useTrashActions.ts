@@ -60,6 +60,7 @@ export function useTrashActions({ load, remove }: Trash) {
   function tellFailure(error: unknown, file: UIFileItem, message: string): void {
     logger.error("the recycle bin refuses:", error);
     if (codeOf(error) === DriveResult.noSuchFile) remove([file]);
+    if (codeOf(error) === ErrorCode.OutcomeUnknown) void load(); // it shows whether it was done
     if (!isTold(error)) tell(reasons.get(codeOf(error)) ?? message);
   }
 

@@ -1,4 +1,5 @@
 import { computed, shallowRef, watch } from "vue";
+import { ErrorCode } from "@/common/error/errorMsgConfig";
 import { useBus } from "@/renderer/bus/bus";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { isOutdated } from "@/renderer/editor/storedDocument";
@@ -99,6 +100,7 @@ export function useSpaceAnnouncement(spaceId: () => string) {
       } catch (error) {
         if (error instanceof OutdatedError) toast({ type: "none", message: "公告已被更新" });
         else tellFailure(error);
+        if ((error as { readonly code?: number }).code === ErrorCode.OutcomeUnknown) void load(); // it shows whether the tick is there
         throw error;
       }
       Api.notifywhiteboard(announcementOf(id)).catch(() => {}); // logged there; others see it when they come back

@@ -9,6 +9,7 @@ import { isPinned, placesOf, useSpacePlaces } from "@/renderer/pages/index/leftB
 import { useFileAuth } from "@/renderer/permissions/useFileAuth";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
+import { useFailureNote } from "@/renderer/platform/useFailureNote";
 import { useStore } from "@/renderer/platform/useStore";
 
 const FileCreateDialog: typeof NameDialog = defineAsyncComponent(() => import("@/renderer/files/dialogs/FileCreateDialog.vue"));
@@ -23,6 +24,7 @@ export function useSpaceActions(spaceId: () => string) {
   const { Api, Logic } = usePlatform();
   const store = useStore();
   const { confirm, toast } = useMessages();
+  const tellFailure = useFailureNote();
   const { openDialog } = useDialogs();
   const { translate } = useI18n();
   const leftBar = useLeftBar();
@@ -56,9 +58,11 @@ export function useSpaceActions(spaceId: () => string) {
   }
   async function renameSpaceAction(roomId: string, name: string, newName: string): Promise<boolean> {
     if (newName === name) return true;
-    const isDone = await Api.renameSpace({ corpId: Logic.getCorpInfo().corpid, roomId, newName }).catch(() => false); // logged there
-    if (!isDone) {
-      fail("重命名空间失败，请重试");
+    try {
+      if (!(await Api.renameSpace({ corpId: Logic.getCorpInfo().corpid, roomId, newName })))
+        throw new Error("the name is refused");
+    } catch (error) {
+      tellFailure(error, "重命名空间失败，请重试");
       return false;
     }
     report("space_operate_modify_name");
@@ -91,9 +95,10 @@ export function useSpaceActions(spaceId: () => string) {
         : ([other, { position: 0, topPosition: top + 1 }] as const),
     );
     setPlaces(new Map([...moved, [id, { position: own.pos, topPosition: own.top_pos }]]));
-    const answer = await Api.stickRoomByRoomId(id, !wasPinned).catch(() => false as const); // logged there
-    if (!answer) {
-      fail(wasPinned ? "取消置顶失败，请重试" : "置顶失败，请重试");
+    try {
+      if (!(await Api.stickRoomByRoomId(id, !wasPinned))) throw new Error("the spaces keep their order");
+    } catch (error) {
+      tellFailure(error, wasPinned ? "取消置顶失败，请重试" : "置顶失败，请重试");
       return setPlaces(placesOf(spaceList));
     }
     report(wasPinned ? "space_remove_from_quick_access" : "space_add_to_quick_access", "space_create");
@@ -108,7 +113,8 @@ export function useSpaceActions(spaceId: () => string) {
     } catch (error) {
       logger.error("deleteRoom err:", error);
       const isGone = (error as Failure).code === DriveResult.noSuchSpace;
-      fail(isGone ? texts.gone : texts.failed);
+      if (isGone) fail(texts.gone);
+      else tellFailure(error, texts.failed);
       if (isGone) await leaveList({ id: room_id });
       return false;
     }
