@@ -1,7 +1,19 @@
+import { flushPromises } from "@vue/test-utils";
 import { expect, test, vi } from "vitest";
 import type { Feedback as Sent } from "@/common/contract/auxiliaryServices";
 import Feedback from "@/renderer/pages/feedback/Feedback.vue";
 import { openTestPage } from "@/renderer/testPage.fixture";
+
+vi.mock("@/renderer/platform/keptTexts", () => {
+  const texts = new Map<string, string>();
+  return {
+    keptTexts: {
+      read: async (key: string) => texts.get(key),
+      write: async (key: string, text: string) => void texts.set(key, text),
+      remove: async (key: string) => void texts.delete(key),
+    },
+  };
+});
 
 /** The window over a server that fails at what a test names. */
 async function open(failures: readonly string[] = []) {
@@ -63,6 +75,28 @@ test("what failed to go out stands as it was and goes out once, and a missing lo
   await press("查看反馈记录");
   await press("卡住了");
   await vi.waitFor(() => expect(root.querySelectorAll("li img")).toHaveLength(1));
+});
+
+test("what was written and not sent is there when the window opens again, and once sent no more", async () => {
+  const write = async () => {
+    const page = await open();
+    await page.press("提交反馈");
+    return { ...page, field: await vi.waitFor(() => page.root.querySelector("textarea") ?? expect.fail()) };
+  };
+  const first = await write();
+  first.field.value = "打不开";
+  first.field.dispatchEvent(new Event("input"));
+  await flushPromises();
+  first.app.unmount();
+
+  const second = await write();
+  await vi.waitFor(() => expect(second.field.value).toBe("打不开"));
+  await second.press("提交并上传日志");
+  await second.says("反馈正在处理中");
+  second.app.unmount();
+  const third = await write();
+  await flushPromises();
+  expect(third.field.value).toBe("");
 });
 
 test("a list that can't be read is no empty one", async () => {
