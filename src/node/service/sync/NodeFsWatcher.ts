@@ -52,8 +52,10 @@ export class NodeFsWatcher {
   private readonly unjudged = new Set<string>();
   /** When something was heard last that the program has not done itself. */
   private heardAt = -Infinity;
-  /** Since when there are files that are older than they were. */
-  private olderSince = Infinity;
+  /** Files that have become older than they were, also those that were edited since, and when the first and the last was found. */
+  private older?: { readonly paths: Set<string>; readonly firstAt: number; lastAt: number };
+  /** When there were none yet, by the clock. */
+  private noneOlderAtMs = Infinity;
   private wantsAll = false;
   /** Until everything was compared once. What an earlier run of the program has left is tried again then. */
   private isFirst = true;
@@ -72,6 +74,7 @@ export class NodeFsWatcher {
     this.log.info(`start watch directory: ${watchPath}`);
     this.isStopped = false;
     this.isFirst = true;
+    this.noneOlderAtMs = Date.now();
     this.unwatched.clear();
     await this.parts.threads.watch(watchPath, {
       noticed: (notices) => this.take(notices),
@@ -202,7 +205,7 @@ export class NodeFsWatcher {
   /** Never fails. */
   private async work(): Promise<void> {
     const { wantsAll, isFirst } = this;
-    const now = performance.now();
+    const [now, startedAtMs] = [performance.now(), Date.now()];
     const asked = new Map(this.notices);
     const quiet = [...asked].filter(([, notice]) => this.isQuiet(notice, this.shortestQuietMs));
     if (!wantsAll && quiet.length === 0) return;
@@ -220,6 +223,7 @@ export class NodeFsWatcher {
       const unclear = new Set(found.unclear);
       for (const path of unclear) this.unwatched.add(path);
       this.compareLater([...suspects].filter((path) => unclear.has(path) || isInside(path, unclear)));
+      this.noteOlder(found.events, startedAtMs);
       const events = this.choose(found, asked, isFirst);
       this.compareLater(findMoved(suspects, events));
       if (wantsAll) this.isFirst &&= found.orphans.length > 0; // these are seen to alone
@@ -241,14 +245,11 @@ export class NodeFsWatcher {
 
   /** Those that are complete. Others are looked at again when their places are quiet. */
   private choose({ events, resting }: Differences, asked: ReadonlyMap<string, Notice>, isFirst: boolean): readonly FsEvent[] {
-    if (this.isTurningBack(events)) {
-      for (const event of events) this.lookAgain(event);
-      return [];
-    }
+    const isTurningBack = this.isTurningBack();
     const wanted = events.filter(({ path }) => isFirst || !resting.has(path) || asked.get(path)?.isMembers);
     const restless = this.findRestless();
     return wanted.filter((event) => {
-      const isSettled = this.isSettled(event, restless);
+      const isSettled = this.isSettled(event, restless) && (!isTurningBack || this.isInNoBackup(event));
       if (!isSettled) this.lookAgain(event);
       return isSettled;
     });
@@ -260,15 +261,40 @@ export class NodeFsWatcher {
       this.notices.set(path, { firstAt: now, lastAt: now, isChange: kind === "Change", isMembers: true });
   }
 
+  private noteOlder(events: readonly FsEvent[], startedAtMs: number): void {
+    const older = events.filter(({ isOlder }) => isOlder);
+    if (older.length === 0) {
+      this.older = undefined;
+      this.noneOlderAtMs = startedAtMs;
+      return;
+    }
+    const now = performance.now();
+    this.older ??= { paths: new Set(), firstAt: now, lastAt: now };
+    for (const { path } of older) {
+      if (!this.older.paths.has(path)) this.older.lastAt = now;
+      this.older.paths.add(path);
+    }
+  }
+
   /**
    * Somebody may be copying a backup over the drive folder. Whether it is one shows once the folder's mark has come, too, which may be the
-   * last: until nothing more comes, nothing is carried out.
+   * last: until nothing more comes, nothing of it is carried out.
    */
-  private isTurningBack(events: readonly FsEvent[]): boolean {
+  private isTurningBack(): boolean {
     const now = performance.now();
-    this.olderSince = events.some(({ isOlder }) => isOlder) ? Math.min(this.olderSince, now) : Infinity;
     const { restoreQuietMs, compareAllMs } = this.parts.times;
-    return now - this.heardAt < restoreQuietMs && now - this.olderSince < compareAllMs && this.olderSince < Infinity;
+    return this.older !== undefined && now - this.heardAt < restoreQuietMs && now - this.older.firstAt < compareAllMs;
+  }
+
+  /**
+   * What was written since is the member's, and need not wait for programs that never rest. While older files go on coming, it may be an
+   * edit of one that nobody has seen yet, and what is still being copied gets its old time at its end.
+   */
+  private isInNoBackup({ path, writtenAtMs = 0 }: FsEvent): boolean {
+    const { paths = new Set(), lastAt = 0 } = this.older ?? {};
+    const { restoreQuietMs } = this.parts.times;
+    const isDone = performance.now() - lastAt >= restoreQuietMs && Date.now() - writtenAtMs >= restoreQuietMs;
+    return isDone && writtenAtMs > this.noneOlderAtMs && !paths.has(path);
   }
 
   /** Folders in which something is still going on, somewhere below them. */

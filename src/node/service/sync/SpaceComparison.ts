@@ -59,8 +59,8 @@ const depthOf = (path: string): number => path.split(sep).length;
 /** What has become of one space's files on this machine, by what the rows know of them and what is there now. */
 export class SpaceComparison {
   private readonly gone = new Map<string, KnownCopy>();
-  /** Whether each is older than what was there. */
-  private readonly changed = new Map<string, boolean>();
+  /** Whether each is older than what was there, and when it was written. */
+  private readonly changed = new Map<string, Pick<FsEvent, "isOlder" | "writtenAtMs">>();
   /** Of the changed files, by their present identities. */
   private readonly replaced = new Map<string, FoundEntry>();
   private readonly resting: string[] = [];
@@ -122,12 +122,14 @@ export class SpaceComparison {
       events: [
         ...needed.sort((one, other) => depthOf(one.path) - depthOf(other.path)).map(({ path }) => this.event("CreateDir", path)),
         ...moves.map(({ from, entry: { path } }) => this.event(dirname(from) === dirname(path) ? "Rename" : "Move", path, from)),
-        ...Array.from(this.changed, ([path, isOlder]) => ({ ...this.event("Change", path), ...(isOlder && { isOlder }) })),
+        ...Array.from(this.changed, ([path, age]) => ({ ...this.event("Change", path), ...age })),
         ...gone.map(([path, row]) => {
           const by = this.replaced.get(row.statIno);
           return { ...this.event("Delete", path), ...(by && isStillCopy(row, by) && { movedTo: by.path }) };
         }),
-        ...added.map(({ path, isFolder }) => this.event(isFolder ? "CreateDir" : "Create", path)),
+        ...added.map(({ path, isFolder, mtimeMs }) =>
+          isFolder ? this.event("CreateDir", path) : { ...this.event("Create", path), writtenAtMs: mtimeMs },
+        ),
       ],
       resting: this.resting,
       again: [...targets, ...inMoved, ...takenOut],
@@ -162,7 +164,7 @@ export class SpaceComparison {
         if (entry.statIno !== row.statIno) this.replaced.set(entry.statIno, entry);
         if (upload && isGoingUp.holds(upload)) continue;
         if (upload) this.resting.push(path);
-        this.changed.set(path, entry.mtimeMs < Number(row.localBaseMTime));
+        this.changed.set(path, { isOlder: entry.mtimeMs < Number(row.localBaseMTime), writtenAtMs: entry.mtimeMs });
       }
     }
     const fresh = [...matches.fresh];

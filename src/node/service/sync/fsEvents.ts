@@ -12,6 +12,8 @@ export type FsEvent = {
   readonly movedTo?: string;
   /** Of a changed file that is older than the known one: nobody has written it just now. */
   readonly isOlder?: boolean;
+  /** Of a new or changed file, by the clock of its disk. */
+  readonly writtenAtMs?: number;
   readonly level: FsWatchEventLevel;
   readonly spaceType: number;
 };

@@ -1,7 +1,7 @@
 import { cpSync, mkdirSync, readdirSync, readFileSync, renameSync, rmdirSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { servedIn, settle, shortTimes } from "@/node/service/sync/drive.fixture";
 import { openTestMember } from "@/node/service/member.fixture";
 
@@ -116,6 +116,27 @@ test("what the member saves right after a backup has come back goes up, and repl
   await settle(member);
   expect(await servedIn(member, spaceId)).toMatchObject({ plan: 15, notes: -1, "notes/today": 3 });
   expect(textsIn(folder)).toMatchObject({ plan: "their next plan", "notes/today": "new" });
+});
+
+test("older files that are put back keep no others here, though some program writes all the time", async () => {
+  const older = ["plan", "table"];
+  for (const path of [...older, "letter"]) write(path, "old");
+  await settle(member);
+  for (const path of older) copy(join(folder, path), join(`${root}-files`, path));
+  for (const path of [...older, "letter"]) write(path, "newer");
+  await settle(member);
+  let lines = "";
+  const program = setInterval(() => write("log", (lines += "one more line")), 1_000);
+  onTestFinished(() => clearInterval(program));
+  copy(`${root}-files`, folder);
+  await delay(1_000);
+  write("plan", "old, edited");
+  write("letter", "the newest");
+  write("notes", "new");
+  await expect.poll(() => servedIn(member, spaceId)).toMatchObject({ plan: 5, table: 5, letter: 10, notes: 3 });
+  clearInterval(program);
+  await settle(member);
+  expect(await servedIn(member, spaceId)).toEqual({ plan: 11, table: 3, letter: 10, notes: 3, log: lines.length });
 });
 
 test("a drive folder whose state could not be counted does not seem to be an older copy", async () => {
