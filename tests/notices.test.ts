@@ -1,8 +1,10 @@
+import { readdir, readFile, writeFile } from "node:fs/promises";
+import { basename, join } from "node:path";
 import { expect, test } from "vitest";
 import { invokeFrom, startForTest } from "./nimbra";
 
 test("a colleague's file reaches open windows and the local store, also after a break", async (context) => {
-  const { mainWindow, control } = await startForTest(context);
+  const { mainWindow, control, profile } = await startForTest(context);
   await mainWindow.evaluate(() => {
     const around = globalThis as any;
     around.heard = [];
@@ -25,6 +27,17 @@ test("a colleague's file reaches open windows and the local store, also after a 
   await expect.poll(heard).toEqual([spaceId, spaceId]);
   await expect.poll(namesHere).toEqual(["报告.txt"]);
 
+  const places = await readdir(join(profile, "NimbraLocal"), { recursive: true });
+  const plan = join(profile, "NimbraLocal", places.find((place) => basename(place) === "项目") ?? "", "plan.txt");
+  await mainWindow.evaluate("heard = []");
+  await writeFile(plan, "mine");
+  const findPlan = async () =>
+    (await control.filesOf(colleague?.vid ?? "", spaceId)).find(({ name }) => name === "plan.txt")?.id ?? "";
+  await expect.poll(findPlan).not.toBe("");
+  await expect.poll(heard).toEqual([spaceId]); // and so listed: whatever happens from now on is news
+
   await control.breakNotices("cut");
-  await expect.poll(heard).toEqual([spaceId, spaceId, "nimbra_ws_connected"]);
+  await control.putVersion(colleague?.vid ?? "", await findPlan(), Buffer.from("theirs"));
+  await expect.poll(heard).toContain("nimbra_ws_connected");
+  await expect.poll(() => readFile(plan, "utf8")).toBe("theirs");
 });

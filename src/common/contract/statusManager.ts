@@ -5,4 +5,6 @@ export const StatusManager = {
   updateOnlineStatus: new Call<(onLine: boolean) => void>(),
   /** Nothing before the first report. */
   getOnLine: new Call<() => boolean | undefined>(),
+  /** The server's notices come again after a break. Nobody tells what has changed meanwhile. */
+  noticesResumed: new Call<() => void>(),
 };

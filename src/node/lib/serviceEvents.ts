@@ -6,6 +6,8 @@ type ServiceEvents = {
   ONLINE_CHANGE: (onLine: boolean) => void;
   /** It did not answer for a moment, too short for a change, and answers again. */
   SERVER_BACK: () => void;
+  /** Something may have changed on the server of which nobody has heard. */
+  NOTICES_MISSED: () => void;
   /** A page has got a list of the member's spaces. */
   SPACES_LISTED: (isFromStore: boolean) => void;
   /** The member may do more in a space than before. */

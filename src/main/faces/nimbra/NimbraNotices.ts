@@ -26,9 +26,10 @@ export class NimbraNotices {
     else if (notice.notify_type === NotifyType.drive) this.handleDriveNotice(notice, detail);
   };
 
-  /** Notices were missed: spaces are listed anew, and windows read again what they show. */
+  /** Notices were missed: spaces are listed anew, the drive folder follows, and windows read again what they show. */
   private catchUp(): void {
     this.refreshSpaces();
+    this.needs.invoke("StatusManager.noticesResumed").catch(() => {}); // logged by the client
     this.needs.tellWindows("nimbra_ws_connected");
   }
 

@@ -41,4 +41,8 @@ export class StatusManager implements ServiceOf<"StatusManager"> {
   getOnLine(): boolean | undefined {
     return this.onLine;
   }
+
+  noticesResumed(): void {
+    this.events.emit("NOTICES_MISSED");
+  }
 }

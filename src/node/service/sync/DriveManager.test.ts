@@ -82,6 +82,18 @@ test("kept files follow what colleagues do", async () => {
   expect(await served()).toEqual(before);
 });
 
+test("kept files follow after a break of the notices, though the server does not answer at once", async () => {
+  const { control, colleague, vid, events } = member;
+  write("missed.txt", "mine");
+  await settle(member);
+  const { id } = (await control.filesOf(vid, spaceId)).find(({ name }) => name === "missed.txt")!;
+  await control.putVersion(colleague, id, Buffer.from("theirs"));
+  await control.misbehave({ peer: "drive", name: "disk/newfilemgr", times: 3, misdeed: { kind: "cut" } });
+  events.emit("NOTICES_MISSED");
+  await expect.poll(() => read("missed.txt")).toBe("theirs");
+  await settle(member);
+});
+
 test("of an edit and a new file whose uploads the member has ended, the rows tell that the server lacks them", async () => {
   const { control, tables, MissionManager: missions, FileOperationManager } = member;
   write("stopped/edit.txt", "old");

@@ -26,6 +26,7 @@ import type { LocalFiles } from "@/node/service/copies/createLocalFiles";
 import { keepsNames } from "@/node/service/disk/keepsNames";
 import { identityOf, look } from "@/node/service/disk/Stats";
 import type { SignIn } from "@/node/service/login/SignIn";
+import { isUnanswered } from "@/node/service/rest/HttpError";
 import { SpaceFolders } from "@/node/service/room/SpaceFolders";
 import type { MissionItem } from "@/node/service/transfer/MissionItem";
 import { isGoingUp } from "@/node/service/transfer/TransferState";
@@ -71,6 +72,8 @@ export class DriveManager {
   private turns = 0;
   private lock?: FileLock;
   private isWanted = false;
+  /** The server has not answered for some space. */
+  private hasUnlisted = false;
   /** The company's folder. */
   private watched = { path: "", statIno: "" };
 
@@ -269,17 +272,16 @@ export class DriveManager {
       events.on("ONLINE_CHANGE", (isOnline) => void this.followConnection(isOnline)),
       events.on("SPACE_RIGHT_GROWN", (spaceId) => void this.followRight(spaceId)),
       events.on("SERVER_BACK", () => this.retryFirst()),
+      events.on("NOTICES_MISSED", () => void this.listAnew()),
     );
     every(times.watchCheckMs, () => this.checkWatch());
     every(times.watchCheckMs, () => this.retries.lookForRoom());
     every(times.watchCheckMs, () => this.compareHeld());
     every(times.watchCheckMs, () => this.followMisplaced());
     every(times.watchCheckMs, () => this.parts.downStream.retryPostponed());
+    every(times.watchCheckMs, () => this.hasUnlisted && this.listKept());
     every(times.compareAllMs, () => this.watcher.compareAll());
-    every(times.relistMs, () => {
-      this.parts.lists.forget();
-      return this.listKept();
-    });
+    every(times.relistMs, () => this.listAnew());
   }
 
   private async end(): Promise<void> {
@@ -306,13 +308,20 @@ export class DriveManager {
 
   /** So that kept files follow though no window shows them. */
   private async listKept(): Promise<void> {
+    this.hasUnlisted = false;
     for (const { space_id } of await this.listRooms()) {
       try {
         await this.parts.lists.listKept(space_id);
       } catch (error) {
+        this.hasUnlisted ||= isUnanswered(error);
         this.log.warn("a space is listed later", space_id, error);
       }
     }
+  }
+
+  private listAnew(): Promise<void> {
+    this.parts.lists.forget();
+    return this.listKept();
   }
 
   private async followServer(): Promise<void> {
