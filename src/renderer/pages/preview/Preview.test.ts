@@ -98,6 +98,15 @@ test("the list is read as far as it takes: down to the file on view, and on to t
   expect(pages()).toEqual([[0, 400], [400, 200], [600, 200], [800, 200]]); // prettier-ignore
 });
 
+test("the window that is asked for a file further down the same folder finds its neighbours", async () => {
+  const names = ["a1.png", ...Array.from({ length: 900 }, (_, at) => `${at + 10}.txt`), "b2.png", "c3.png"];
+  const { press, title, store } = await openPreview(names, "a1.png");
+  store.commit("file_updatePreviewContext", { ...store.state.file, curPreviewFile: fileOf("c3.png") });
+  await flushPromises();
+  await press("ArrowLeft");
+  await expect.poll(title).toBe("b2.png");
+});
+
 test("a program starts for the file that the window was opened for, and for none that somebody steps past", async () => {
   const started: unknown[] = [];
   const { root, title } = await openPreview(["a1.zip", "b2.zip"], "a1.zip", (method, args) => {

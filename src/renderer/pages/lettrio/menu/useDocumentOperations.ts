@@ -10,6 +10,7 @@ import { isAllLettrioDoc } from "@/renderer/items/fileItemRules";
 import { useLettrioWindow } from "@/renderer/pages/lettrio/lettrioWindow";
 import { useDocumentReports } from "@/renderer/pages/lettrio/menu/useDocumentReports";
 import { usePlatform } from "@/renderer/platform/platform";
+import { nameInSentence } from "@/renderer/utils/nameInSentence";
 import { useFailureNote } from "@/renderer/platform/useFailureNote";
 
 type Files = readonly UIFileItem[];
@@ -44,7 +45,7 @@ export function useDocumentOperations(actions: FilesActions): FileOperations {
       ? ["删除文档", "删除后，如果文档已分享给其他人，其他人也将无法访问", "确认从最近浏览中删除此文档？"]
       : ["删除表格", "删除后，如果表格已分享给其他人，其他人也将无法访问", "确认从最近浏览中删除此表格？"];
     const isOwn = file.creatorVid === Logic.getCorpInfo().vid;
-    return { ...question, title, message: translate(isOwn ? ofOwn : ofOthers) };
+    return { ...question, title, message: translate(isOwn ? ofOwn : ofOthers), desc: `“${nameInSentence(file.name)}”` };
   }
 
   async function handleDelete(files: Files): Promise<void> {
