@@ -2,6 +2,7 @@ import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { useI18n } from "@/renderer/i18n/i18n";
 import { OperationCodes } from "@/renderer/items/DriveConstants";
+import { useDrivePlaces } from "@/renderer/pages/lettrio/home/useDrivePlaces";
 import { useLettrioWindow } from "@/renderer/pages/lettrio/lettrioWindow";
 import { useFileAuth } from "@/renderer/permissions/useFileAuth";
 import { Logger } from "@/renderer/platform/Logger";
@@ -16,6 +17,7 @@ export function useFolderDrop() {
   const { Api, Logic } = usePlatform();
   const { pinned } = useLettrioWindow();
   const { mxAuth_getSpaceOperatorAllowOperation } = useFileAuth();
+  const drive = useDrivePlaces();
   const { tips } = useMessages();
   const { translate } = useI18n();
   const logger = new Logger("renderer/pages/lettrio/homeTopFile");
@@ -24,6 +26,12 @@ export function useFolderDrop() {
     const known = await mxAuth_getSpaceOperatorAllowOperation({ spaceId });
     const allowed = known.length > 0 ? known : await mxAuth_getSpaceOperatorAllowOperation({ spaceId, isLocal: false });
     return allowed.includes(OperationCodes.kOperation_SpaceObjMove);
+  }
+
+  /** From there it goes when it lies in another folder. One of several places stays. */
+  async function hasOnePlace(file: UIFileItem): Promise<boolean> {
+    const places = (await drive.askDrivePlaces(file.doc_id)) ?? [];
+    return (places.length || (await drive.findDrivePlaces(file)).length) === 1;
   }
 
   /** Answers whether it lies there now. Either way the member has been told. */
@@ -37,8 +45,9 @@ export function useFolderDrop() {
         return false;
       }
       if (file.creatorVid === vid) {
+        const isMoved = await hasOnePlace(file);
         await Api.move({ fileIdList: [file.id], corpId, destId: folder.id, spaceId: folder.topId });
-        tips({ ...told, message: translate("已移动到{x}", place) });
+        tips({ ...told, message: translate(isMoved ? "已移动到{x}" : "已添加到{x}", place) });
       } else {
         const { doc_id: docId, share_code: shareCode } = file;
         await Api.add2Drive({ docId, shareCode, spaceId: folder.topId, fatherId: folder.id });
