@@ -1,11 +1,15 @@
 import { TransformState, TransformSubState, VersionState } from "@/common/constants/fileItem";
+import type { RoleInfo } from "@/common/contract/rights";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { SpaceType } from "@/common/wire/spaces";
 import * as entryTypes from "@/renderer/items/entryTypes";
 import { findFailureReason } from "@/renderer/items/failureReason";
+import { mayDownload } from "@/renderer/items/mayDownload";
 
 type Typed = Pick<UIFileItem, "type">;
-type Synced = Typed & Pick<UIFileItem, "versionState" | "transformState" | "transformSubState">;
+type Synced = Typed &
+  Pick<UIFileItem, "versionState" | "transformState" | "transformSubState"> &
+  Partial<Pick<UIFileItem, "roleInfo">>;
 
 const byType =
   (fits: (type: number) => boolean) =>
@@ -69,6 +73,12 @@ const isDone = isInStep(DownloadSuccess, UploadSuccess);
 const isOnlySent = (file: Synced): boolean =>
   file.transformSubState === UploadSuccess && file.versionState === Not_Synced_Download;
 
+const isKnown = (role: UIFileItem["roleInfo"]): role is RoleInfo => role?.allow_operations !== undefined;
+
+/** Its newer version can't come here: the member may only look at it. */
+const isLeftBehind = (file: Synced): boolean =>
+  !isDir(file) && isOutOfDate(file) && !isSyncing(file) && isKnown(file.roleInfo) && !mayDownload(file.roleInfo);
+
 /** New files that were to go into the folder have not got there. */
 const lacksFiles = (file: Typed & Partial<Pick<UIFileItem, "transmitErrorCode">>): boolean =>
   isDir(file) && Boolean(file.transmitErrorCode);
@@ -76,6 +86,7 @@ const lacksFiles = (file: Typed & Partial<Pick<UIFileItem, "transmitErrorCode">>
 type Badge = "cloud" | "good" | "sync" | "warn";
 
 function badgeOf(file: Synced): Badge {
+  if (isLeftBehind(file)) return "warn";
   // A finished transfer is not the end: the version is set after it.
   if (isSyncing(file) || (isDone(file) && !isUpToDate(file) && !isOnlySent(file))) return "sync";
   if ((!isDir(file) && isTransformFail(file)) || lacksFiles(file)) return "warn";
@@ -88,6 +99,7 @@ export const getSyncClass = (file: Synced, { isGridView = false } = {}): string 
 
 /** What the badge means; to be translated. */
 export function getSyncDesc(file: Synced & Pick<UIFileItem, "transmitErrorCode">): string {
+  if (isLeftBehind(file)) return "当前权限无法下载";
   if (isSyncing(file)) return "同步中";
   if (!isDir(file) && isTransformFail(file)) return findFailureReason(file.transmitErrorCode) ?? "文件同步异常";
   if (lacksFiles(file)) return "文件同步异常";
@@ -96,7 +108,9 @@ export function getSyncDesc(file: Synced & Pick<UIFileItem, "transmitErrorCode">
 
 /** A ring stands in place of the badge while a file's bytes are under way, or have to be. */
 export const hasProgress = (file: Synced): boolean =>
-  !isDir(file) && (isSyncing(file) || ((isLocalChange(file) || isOutOfDate(file)) && !isTransformFail(file)));
+  !isDir(file) &&
+  !isLeftBehind(file) &&
+  (isSyncing(file) || ((isLocalChange(file) || isOutOfDate(file)) && !isTransformFail(file)));
 
 /** Why people from outside the company reach it; to be translated. */
 export function getFileOutSideTooltipContent(file: Typed): string {

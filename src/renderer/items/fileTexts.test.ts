@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { TransformState, TransformSubState, VersionState } from "@/common/constants/fileItem";
 import { getDocIconClass, getFileClassByName, getFileIconClass, isAudioFile, isVideoFile } from "@/renderer/items/fileClasses";
-import { getSyncClass } from "@/renderer/items/fileItemRules";
+import { getSyncClass, getSyncDesc, hasProgress } from "@/renderer/items/fileItemRules";
 import { getFileBaseName, getFileExt, getFileNameWithoutExt, getRelativeDirPath } from "@/renderer/items/fileNames";
 import { formatFileSize } from "@/renderer/items/formatFileSize";
 import { createFakeBridge } from "@/renderer/platform/fakeBridge";
@@ -48,6 +48,22 @@ test("kinds of files and their pictures", () => {
   expect(getDocIconClass(22, 48, { useLinkIcon: true })).toBe("nb_lettrio nb_lettrio_lettrio_lnk48");
   expect(getDocIconClass(20, 24, { useLinkIcon: true })).toBe("nb_lettrio nb_lettrio_word24");
   expect(getDocIconClass(22, 48, { useLinkIcon: true, withPlaceholder: true })).toContain("nb_lettrio_wordWithPlaceholder76");
+});
+
+test("a copy whose newer version may only be looked at says why it stays as it is, and no ring turns for it", () => {
+  const role = { role: { type: 1, auth: 4 }, allow_operations: [] };
+  const file = {
+    type: 2,
+    transformState: 0,
+    transformSubState: 1,
+    transmitErrorCode: 0,
+    versionState: VersionState.Synced_OutOfDate,
+  };
+  expect([hasProgress(file), hasProgress({ ...file, roleInfo: role })]).toEqual([true, false]);
+  expect([getSyncClass({ ...file, roleInfo: role }), getSyncDesc({ ...file, roleInfo: role })]).toEqual([
+    "nb_file nb_file_warn14",
+    "当前权限无法下载",
+  ]);
 });
 
 test.each([

@@ -1,5 +1,6 @@
 import { AsyncResource } from "node:async_hooks";
-import { VersionState } from "@/common/constants/fileItem";
+import { MSG_FILE, VersionState } from "@/common/constants/fileItem";
+import type { SseMessage } from "@/common/contract/sseMessages";
 import { Logger } from "@/common/logsink";
 import { lumiq } from "@/common/lumiq";
 import { inChunks } from "@/common/utils/inChunks";
@@ -14,6 +15,7 @@ import type { UploadRestarter } from "@/node/service/transfer/UploadRestarter";
 import type { LocalFiles } from "@/node/service/copies/createLocalFiles";
 import { isEmptyFolder, pathBelow } from "@/node/service/disk/FileUtils";
 import { look } from "@/node/service/disk/Stats";
+import type { FileAuthManager } from "@/node/service/fileauth/FileAuthManager";
 import type { SignIn } from "@/node/service/login/SignIn";
 import type { ReportManager } from "@/node/service/reporter/ReportManager";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
@@ -43,7 +45,10 @@ type DownStreamParts = {
   readonly missions: Pick<MissionManager, "upload" | "download" | "del" | "forget" | "stateOf">;
   readonly comparison: Pick<DriveComparison, "findUnknown">;
   readonly fileEvents: Pick<FileEvents, "emit">;
+  readonly rights: Pick<FileAuthManager, "getFileRoleInfo">;
   readonly reports: Pick<ReportManager, "oss">;
+  /** Tells the pages. */
+  readonly broadcast: (message: SseMessage) => void;
 };
 
 /**
@@ -147,6 +152,7 @@ export class DownStreamSynchronizer {
     for (const level of byDepth(await this.getDeleted(spaceId)))
       for (const some of inChunks(level, entriesAtOnce)) await this.removeDeleted(some);
     if (room.canDownload()) await this.bringVersions(room, ids);
+    else await this.leaveForbidden(await this.files.getOutOfDateFiles(spaceId), ids);
   }
 
   // What the server has deleted
@@ -273,9 +279,32 @@ export class DownStreamSynchronizer {
       else if (!(await this.tryToSettleEdit(row))) wanted.push(row);
     }
     await missions.upload(unsettled, label);
-    for (const _row of wanted)
+    const { privateFolder, tree } = this.parts.local;
+    const limited = new Set<FileItem>();
+    for (const row of wanted) if (await privateFolder.isMeantFor(row, tree.spaceFolder(row))) limited.add(row);
+    const forbidden = await this.leaveForbidden([...limited], ids);
+    const allowed = wanted.filter(({ local_id }) => !forbidden.has(local_id));
+    for (const _row of allowed)
       this.parts.reports.oss({ itemname: "file_operate_sync/download", CropID: this.parts.signIn.corpId }, { biz: "file" });
-    await missions.download(wanted, label);
+    await missions.download(allowed, label);
+  }
+
+  /**
+   * Finds those that the member may only look at: their copies stay as they are, and pages hear why. Answers the keys of their rows. Where
+   * the server can't be asked it decides at the download.
+   */
+  private async leaveForbidden(rows: readonly FileItem[], ids: ReadonlySet<string>): Promise<ReadonlySet<number | undefined>> {
+    const { rights, broadcast } = this.parts;
+    const doubtful = rows.filter((row) => !row.role_info || ids.has(row.file_id)).map(({ file_id }) => file_id);
+    try {
+      for (const some of inChunks(doubtful, entriesAtOnce)) await rights.getFileRoleInfo(some);
+    } catch (error) {
+      this.log.warn("whether new versions may come is not known", doubtful.length, error);
+    }
+    const forbidden = (await this.files.readAgain(rows)).filter((row) => !row.canDownload());
+    const news = forbidden.filter(({ file_id }) => doubtful.includes(file_id));
+    if (news.length > 0) broadcast({ type: MSG_FILE.FILE_UPDATE, data: news });
+    return new Set(forbidden.map(({ local_id }) => local_id));
   }
 
   /** Edits that could not go up must not keep colleagues' versions away. */

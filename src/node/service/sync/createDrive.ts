@@ -68,7 +68,7 @@ export function createDrive(signIn: SignIn, { services, times = waitingTimes, ..
   const firstComparison = compareBy((asked) => threads.matchAndWatch(asked));
 
   const conflicts = new ConflictCopies({ ...local, ...parts, signIn, rights });
-  const downStream = new DownStreamSynchronizer({ ...parts, signIn, conflicts, comparison });
+  const downStream = new DownStreamSynchronizer({ ...parts, signIn, conflicts, comparison, rights });
   const listedFolders = new ListedFolders({ ...local, ...parts, signIn, downStream, rights, times });
   const lists = new DriveLists(tables, fetcher);
   const earlyUploads = new EarlyUploads(tables.files, operator);

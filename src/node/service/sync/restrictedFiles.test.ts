@@ -187,3 +187,27 @@ test.each([
     expect(signIn.told.findLast(({ type }) => type === MSG_FILE.FILE_UPDATE)).toEqual({ type: MSG_FILE.FILE_UPDATE, data });
   },
 );
+
+test.each(["the file", "the whole space"])(
+  "of who may only preview %s no newer version is fetched, and pages hear why it does not come",
+  async (what) => {
+    const { control, colleague, signIn, tables, vid } = member;
+    write("k.txt", "old");
+    await settle(member);
+    const id = await idOf("k.txt");
+    if (what === "the file") await control.limitFile(colleague, id, { [vid]: AuthType.kPreviewOnly });
+    else await control.shareSpace(colleague, spaceId, vid, AuthType.kPreviewOnly);
+    await member.RoomManager.getRoomListExceptTrashRoom({}, false);
+    await control.putVersion(colleague, id, Buffer.from("theirs"));
+    await hear();
+    await settle(member);
+    expect((await control.requests({ peer: "drive", name: "disk/download" })).length).toBe(0);
+    const row = (await tables.files.getFileItemByRemoteFileId(id))!;
+    expect(row.canDownload()).toBe(false);
+    const update = signIn.told.findLast(({ type }) => type === MSG_FILE.FILE_UPDATE);
+    expect(JSON.parse(JSON.stringify(update))).toMatchObject({
+      data: [{ file_id: id, role_info_raw_json: row.role_info_raw_json }],
+    });
+    expect(readFileSync(join(folder, "k.txt"), "utf8")).toBe("old");
+  },
+);

@@ -1,11 +1,13 @@
 import { flushPromises } from "@vue/test-utils";
 import { expect, test, vi } from "vitest";
+import { VersionState } from "@/common/constants/fileItem";
 import { ErrorCode } from "@/common/error/errorMsgConfig";
 import { OperationCodes } from "@/renderer/items/DriveConstants";
 import { fileOf, openOperations, withCopy } from "@/renderer/files/operations/operations.fixture";
 
 const opened = (sent: ReadonlyArray<readonly unknown[]>): unknown[] =>
   sent.flatMap(([channel, path]) => (/openFileInSystem|openSchemeUrl/.test(String(channel)) ? [path] : []));
+const previewOnly = [OperationCodes.kOperation_SpaceFilePreview];
 const pathOf = (method: string, [id]: readonly unknown[]) =>
   method === "FileManager.getLocalPathByFileRemoteId" ? `/drive/${String(id)}` : method === "MissionManager.add" ? [1] : 0;
 
@@ -37,6 +39,25 @@ test("what the member may only look at never comes here, whichever way it is ask
   expect(document.body.textContent).toContain("当前权限无法下载");
 });
 
+test("of a copy that is out of date who may only look gets the preview, and the copy when nobody can tell", async () => {
+  const file = fileOf("1.txt", { ...withCopy, versionState: VersionState.Synced_OutOfDate });
+  let isAway = false;
+  const { page, bridge, press, showPreview } = await openOperations([file], {
+    allowed: previewOnly,
+    answer(method, args) {
+      if (method === "FileAuthManager.getFileRoleInfo" && isAway) throw -5004;
+      return pathOf(method, args);
+    },
+  });
+  await page.actions.open([file]);
+  expect([showPreview.mock.calls, document.querySelector("[role=dialog]")]).toEqual([[[file]], null]);
+  isAway = true;
+  void page.actions.open([file]);
+  await expect.poll(() => document.body.textContent).toContain("是否重新下载");
+  press("取消");
+  await expect.poll(() => opened(bridge.sent)).toEqual(["/drive/id-1.txt"]);
+});
+
 test("pictures open in the preview: those that are here at once, of those that arrive only the one that was opened", async () => {
   const [here, far, other] = [fileOf("1.png", withCopy), fileOf("2.png"), fileOf("3.png")];
   const { page, bridge, showPreview } = await openOperations([here, far, other], { answer: pathOf });
@@ -47,8 +68,6 @@ test("pictures open in the preview: those that are here at once, of those that a
   for (let times = 0; times < 2; times++) bridge.emit("MissionManagerComplete", arrived);
   expect(showPreview.mock.calls.slice(1)).toEqual([[far]]);
 });
-
-const previewOnly = [OperationCodes.kOperation_SpaceFilePreview];
 
 test("rights that a manager has just given count at once, whatever was stored before", async () => {
   const file = fileOf("1.txt");

@@ -1,14 +1,10 @@
-import type { RoleInfo } from "@/common/contract/rights";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { useMessages } from "@/renderer/components/overlay/overlays";
-import { AuthType, OperationCodes } from "@/renderer/items/DriveConstants";
+import { mayDownload } from "@/renderer/items/mayDownload";
 import { usePlatform } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/platform/useStore";
 
 type Files = readonly UIFileItem[];
-
-export const mayDownload = ({ allow_operations, role }: RoleInfo): boolean =>
-  allow_operations.includes(OperationCodes.kOperation_SpaceFileDownload) && role?.auth !== AuthType.kPreviewOnly;
 
 /** Which of the files may come to this machine: some may only be looked at. */
 export function useDownloadRight() {
@@ -25,8 +21,14 @@ export function useDownloadRight() {
 
   const tellForbidden = (): void => void messages.tips({ type: "error", message: "当前权限无法下载" });
 
+  /** Those that the server refuses; none when it can't be asked. */
+  async function findForbidden(files: Files): Promise<Files> {
+    const rights = files.length > 0 ? await readRights(files, false).catch(() => undefined) : undefined; // logged by the client
+    return rights ? files.filter(({ id }) => !rights.get(id)) : [];
+  }
+
   /** Leaves out the others, and says why. What is stored allows at once, but only the server refuses. */
-  return async function keepDownloadable(files: Files, takeForbidden: (files: Files) => void = tellForbidden): Promise<Files> {
+  async function keepDownloadable(files: Files, takeForbidden: (files: Files) => void = tellForbidden): Promise<Files> {
     const stored = await readRights(files, true).catch(() => new Map<string, boolean>()); // logged by the client
     const doubtful = files.filter(({ id }) => !stored.get(id));
     if (doubtful.length === 0) return files;
@@ -41,5 +43,7 @@ export function useDownloadRight() {
       if (allowed.length < files.length) messages.toast({ type: "error", message: "当前网络不可用，请检查网络" });
       return allowed;
     }
-  };
+  }
+
+  return { findForbidden, keepDownloadable };
 }

@@ -52,7 +52,7 @@ export function useOpenFiles(
   const messages = useMessages();
   const { translate } = useI18n();
   const { isPreviewImage } = usePreviewTypes();
-  const keepDownloadable = useDownloadRight();
+  const { findForbidden, keepDownloadable } = useDownloadRight();
   const reports = useFileReports();
   const tellFailure = useFailureNote();
   const waitFor = useWaitingNote();
@@ -82,12 +82,18 @@ export function useOpenFiles(
     return virusFlag === undefined ? undefined : { files, virusFlag };
   }
 
-  /** What a member may only look at never comes to this machine: there is a window to look at it. */
+  /**
+   * What a member may only look at never comes to this machine: there is a window to look at it. Nor does a newer version of what is here,
+   * but when nobody can tell, that opens.
+   */
   async function withoutForbidden(files: Files): Promise<Files> {
-    const missing = files.filter((file) => !isDir(file) && !isOnline(file) && !isLocalUpload(file) && !hasCopy(file));
-    if (missing.length === 0) return files;
-    const allowed = new Set(await keepDownloadable(missing, ([first]) => first && showPreview(first)));
-    const forbidden = new Set(missing.filter((file) => !allowed.has(file)));
+    const stored = files.filter((file) => !isDir(file) && !isOnline(file) && !isLocalUpload(file));
+    const outdated = await findForbidden(stored.filter(isOutOfDate));
+    if (outdated[0]) showPreview(outdated[0]);
+    const missing = stored.filter((file) => !hasCopy(file));
+    const allowed =
+      missing.length > 0 ? await keepDownloadable(missing, ([first]) => first && !outdated[0] && showPreview(first)) : [];
+    const forbidden = new Set([...outdated, ...missing.filter((file) => !allowed.includes(file))]);
     return files.filter((file) => !forbidden.has(file));
   }
 

@@ -1,7 +1,7 @@
 import { shallowRef, watch, type ShallowRef } from "vue";
 import type { FileAuthSetting } from "@/common/contract/fileAuthManager";
 import type { RoleInfo } from "@/common/contract/rights";
-import { mayDownload } from "@/renderer/files/operations/useDownloadRight";
+import { mayDownload } from "@/renderer/items/mayDownload";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 
