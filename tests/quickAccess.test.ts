@@ -24,8 +24,7 @@ test("documents, also one of a template, are dragged to quick access, and into t
   const pins = window.locator(".lettrio_pins li");
   const pinned = async () => (await pins.allTextContents()).map((name) => name.trim());
   const grab = async (row: Locator) => {
-    const box = await row.boundingBox();
-    await window.mouse.move((box?.x ?? 0) + 50, (box?.y ?? 0) + 16);
+    await row.hover({ position: { x: 50, y: 16 } }); // waits until it is at rest: a list that has just opened may be drawn anew
     await window.mouse.down();
   };
   const over = async (place: Locator) => {
