@@ -54,7 +54,7 @@ export function useSending() {
     if (command.lab) {
       await Api.setBBUserConfig({ lab: command.lab });
       await actions.updateUserConfig();
-    } else if (command.kind === "tasks") $bus.emit("enable_blackboard_task");
+    } else if (command.key === "enable_task") $bus.emit("enable_blackboard_task");
     else await Api.feedbackUploadLog({});
     report({ itemname: "bb_command_trigger", itemid: blackid, channel1: "native", extra1: command.text });
   }

@@ -55,7 +55,7 @@ test.each([
 ])("%s sets %o", (text, lab) => expect(readLabCommand(text)?.lab).toEqual(lab));
 
 test("other commands of the window have to be written as they are", () => {
-  expect(readLabCommand("/blackboard log")?.kind).toBe("log");
-  expect(readLabCommand("/blackboard tasks")?.kind).toBe("tasks");
+  expect(readLabCommand("/blackboard log")?.key).toBe("upload_log");
+  expect(readLabCommand("/blackboard tasks")?.key).toBe("enable_task");
   expect(readLabCommand("/blackboard  log")).toBeUndefined();
 });
