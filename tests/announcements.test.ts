@@ -20,7 +20,7 @@ test("an announcement with all that it can hold is published, read, opened, tick
   await own.getByRole("button", { name: "写一段公告" }).click();
   const writing = await pageNamed(browser, "whiteBoard.html");
   const { keyboard } = writing;
-  await writing.locator(".ProseMirror[contenteditable=true]").click();
+  await writing.locator(".ProseMirror:focus").waitFor();
   await keyboard.type(`请看 @${colleagueName.slice(0, 1)}`);
   await writing.getByRole("option", { name: colleagueName }).first().click();
   await keyboard.press("Enter");
@@ -84,4 +84,13 @@ test("an announcement with all that it can hold is published, read, opened, tick
   const later = await pageNamed(browser, "whiteBoard.html");
   await later.getByText("未保存的修改").waitFor();
   expect(await later.locator(".ProseMirror").innerText()).toContain("，谢谢");
+
+  // What is given up leaves nothing in the space.
+  const names = async () => (await control.filesOf(vid, spaceId)).map(({ name: title }) => title);
+  const before = await names();
+  await dropFiles(later, [file], ".ProseMirror");
+  await expect.poll(names).toHaveLength(before.length + 1);
+  await later.getByRole("button", { name: "取消" }).click();
+  await later.getByRole("button", { name: "放弃", exact: true }).last().click();
+  await expect.poll(names).toEqual(before);
 });

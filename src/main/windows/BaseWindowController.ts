@@ -264,7 +264,9 @@ export class BaseWindowController {
 
   holdOwnWindow(isHeld: boolean): void {
     const window = this.desktop.published.caller();
-    if (window) this.setWindowForceHide(this.idOf(window), isHeld);
+    if (!window) return;
+    this.setWindowForceHide(this.idOf(window), isHeld);
+    if (!isHeld && !window.isVisible()) window.close(); // as the member wanted it meanwhile
   }
 
   /** From here on closing really closes. */

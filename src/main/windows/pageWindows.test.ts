@@ -53,7 +53,6 @@ test("a window whose page has something to finish only hides when it is closed, 
   window.close();
   expect([window.isVisible(), pages()]).toEqual([false, ["index.html", "about.html"]]);
   await own.windowManager.holdOwnWindow(false);
-  await own.CommonWindowController.invoke("closeWindow");
   await desktop.settled();
   expect(pages()).toEqual(["index.html"]);
 });

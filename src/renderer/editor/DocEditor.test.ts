@@ -6,6 +6,16 @@ import type { WrittenDocument } from "@/renderer/editor/WrittenDocument";
 import { chooseFiles, choosePictures, stubPictures } from "@/renderer/pictures.fixture";
 import { openTestPage } from "@/renderer/testPage.fixture";
 
+vi.mock("@/renderer/platform/keptTexts", () => {
+  const texts = new Map<string, string>();
+  return {
+    keptTexts: {
+      read: async (key: string) => texts.get(key),
+      write: async (key: string, text: string) => void texts.set(key, text),
+      remove: async (key: string) => void texts.delete(key),
+    },
+  };
+});
 /** Where local files were sent. */
 const sentTo = vi.hoisted(() => [] as string[]);
 vi.mock("@/renderer/editor/uploads/Attachments", () => ({
@@ -130,4 +140,24 @@ test("a file goes to the space whose text is on view when it is brought", async 
   await flushPromises();
   chooseFiles(root, "b.pdf");
   await vi.waitFor(() => expect(sentTo).toEqual(["a/a.pdf", "b/b.pdf"]));
+});
+
+test("a text that is given up takes its files along, also after the window was opened again", async () => {
+  const dropped: string[] = [];
+  const dropFiles = async (ids: readonly string[]): Promise<void> => void dropped.push(...ids);
+  const changes: WrittenDocument[] = [];
+  const onChange = (written: WrittenDocument): void => void changes.push(written);
+  const isShown = shallowRef(true);
+  const editor = () =>
+    isShown.value && h(DocEditor, { spaceId: "a", keptAs: "a", isEditable: true, toolbar: "below", dropFiles, onChange });
+  const { root } = await openTestPage(editor, {});
+  chooseFiles(root, "c.pdf");
+  await vi.waitFor(() => expect(changes.at(-1)?.record.text).toContain("c.pdf"));
+  await vi.waitFor(() => expect(changes.at(-1)?.uploads).toBe(0));
+  isShown.value = false;
+  await flushPromises();
+  isShown.value = true;
+  const giveUp = await vi.waitFor(() => root.querySelector<HTMLElement>(".nb_docEditor_note button") ?? expect.fail());
+  giveUp.click();
+  await vi.waitFor(() => expect(dropped).toEqual(["c.pdf"]));
 });

@@ -61,11 +61,11 @@ export function placeAt({ doc }: EditorState, position: number): Place {
   return { from: at, to: at };
 }
 
-/** In the text there, or nearest to it; without a place at the end. A picture is never selected: the next letter would replace it. */
-export const setCaret = (editor: Editor, position?: number): boolean =>
+/** In the text there, or nearest to it. A picture is never selected: the next letter would replace it. */
+export const setCaret = (editor: Editor, position: number): boolean =>
   changeText(editor)
     .command(({ tr }) => {
-      const place = tr.doc.resolve(position ?? tr.doc.content.size);
+      const place = tr.doc.resolve(position);
       tr.setSelection(Selection.findFrom(place, 1, true) ?? Selection.findFrom(place, -1, true) ?? Selection.near(place));
       return true;
     })

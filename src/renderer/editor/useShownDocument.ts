@@ -6,6 +6,7 @@ import { emptyRecord, isSameDocument, type DocumentRecord } from "@/renderer/edi
 import type { FileFieldInfo } from "@/renderer/editor/fileFieldInfo";
 import { openDocument } from "@/renderer/editor/shared/openDocument";
 import { countArrivals } from "@/renderer/editor/uploads/ArrivalPlaces";
+import { SentFiles } from "@/renderer/editor/uploads/SentFiles";
 import { WrittenDocument } from "@/renderer/editor/WrittenDocument";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
@@ -18,6 +19,8 @@ type KeptDocument = {
   readonly written: DocumentRecord;
   /** What it was made of. */
   readonly base: Partial<DocumentRecord>;
+  /** Their ids. */
+  readonly sentFiles?: string[];
 };
 
 export type DocumentSource = {
@@ -33,6 +36,8 @@ export type DocumentSource = {
   readonly draft?: Partial<DocumentRecord>;
   /** Stand at the end, likewise. */
   readonly attached?: readonly FileFieldInfo[];
+  /** Takes away what was sent up for a text that is given up. It tells the member of a failure. */
+  readonly dropFiles?: (fileIds: readonly string[]) => Promise<void>;
   /**
    * In a text that is only read, saves it with the box that was ticked. When that fails, the box goes back; without it, none can
    * be ticked.
@@ -51,6 +56,7 @@ export function useShownDocument(
   onScopeDispose(textKeeper.writeNow);
 
   /** What is on view was made of it. */
+  let sentFiles = new SentFiles();
   let opened: { record: Partial<DocumentRecord>; document: Node } | undefined;
   /** Until it is known whether there are changes of an earlier time, nobody writes others. */
   const isReady = shallowRef(false);
@@ -81,12 +87,14 @@ export function useShownDocument(
     const { record = emptyRecord, keptAs } = source;
     isReady.value = false;
     isRestored.value = false;
+    sentFiles = new SentFiles();
     show(record);
     const found = await findKept().catch((error: unknown) => logger.error("kept texts can't be read", error));
     if (source.keptAs !== keptAs || opened?.record !== record) return; // another one is on view
     isReady.value = true;
     const { draft, attached = [] } = source;
     if (found && !isSameDocument(found.written, record)) {
+      sentFiles = new SentFiles(found.sentFiles);
       show(found.base, found.written);
       isRestored.value = true;
       tell();
@@ -110,13 +118,15 @@ export function useShownDocument(
     if (!written) return;
     onChange(written);
     if (!source.keptAs) return;
-    const state = (): KeptDocument => ({ written: written.record, base: written.base });
+    const { ids } = sentFiles;
+    const state = (): KeptDocument => ({ written: written.record, base: written.base, sentFiles: ids });
     textKeeper.keep(keyOf(source.keptAs), () => JSON.stringify(state()));
   }
 
   function forget(): void {
     if (source.keptAs) textKeeper.forget(keyOf(source.keptAs));
     isRestored.value = false;
+    sentFiles = new SentFiles();
   }
 
   let ticks = Promise.resolve();
@@ -153,10 +163,15 @@ export function useShownDocument(
     hearUpdate,
     /** It is saved. */
     forget,
-    giveUp(): void {
+    /** Done when its files are gone, too. */
+    async giveUp(): Promise<void> {
+      const files = sentFiles;
       forget();
       show(source.record ?? emptyRecord);
       tell();
+      if (source.dropFiles) await files.giveUp(source.dropFiles);
     },
+    /** Of the text on view. */
+    sentFiles: (): SentFiles => sentFiles,
   };
 }

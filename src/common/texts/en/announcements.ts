@@ -7,6 +7,8 @@ export const announcements: Record<keyof typeof sameKeys, string> = {
   公告已被更新: "The announcement has been updated",
   "公告已被更新，仍要发布吗？": "The announcement has been changed in the meantime. Publish anyway?",
   "公告已发布，但未能通知{x}": "The announcement is published, but these could not be notified: {x}",
+  "为此公告上传的文件仍在空间中，可手动删除":
+    "The files uploaded for this announcement are still in the space. You can delete them there.",
   "放弃未发布的修改？": "Discard the unpublished changes?",
   "在空间【{x}】的公告中 @ 所有人": 'Mentioned everyone in the announcement of the space "{x}"',
   "在空间【{x}】的公告中 @ 我": 'Mentioned me in the announcement of the space "{x}"',

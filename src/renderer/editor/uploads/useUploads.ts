@@ -5,6 +5,7 @@ import { useMessages } from "@/renderer/components/overlay/overlays";
 import type { FileFieldInfo } from "@/renderer/editor/fileFieldInfo";
 import type { Put } from "@/renderer/editor/uploads/ArrivalPlaces";
 import type { Attachments } from "@/renderer/editor/uploads/Attachments";
+import type { SentFiles } from "@/renderer/editor/uploads/SentFiles";
 import { showUploads, type Upload } from "@/renderer/editor/uploads/RunningUploads";
 import { usePickableSpaces } from "@/renderer/files/picker/usePickableSpaces";
 import { useI18n } from "@/renderer/i18n/i18n";
@@ -38,7 +39,7 @@ async function showPicture(file: File): Promise<{ readonly file: File; readonly 
 }
 
 /** Sends local pictures and files to where the text is written. One that fails waits there for another try. */
-export function useUploads(editor: () => Editor | undefined, spaceId: () => string | undefined) {
+export function useUploads(editor: () => Editor | undefined, spaceId: () => string | undefined, sentFiles: () => SentFiles) {
   const { Api, Logic } = usePlatform();
   const { state } = useStore();
   const { toast } = useMessages();
@@ -98,12 +99,17 @@ export function useUploads(editor: () => Editor | undefined, spaceId: () => stri
     return { spaceId: space_id, to: new Made(Logic.serverBase, { corp_id, vid, space_id }) };
   }
 
-  async function sendFile(file: File, space: string, onProgress: OnProgress): Promise<Readonly<Record<string, string>>> {
+  async function sendFile(
+    file: File,
+    { space, sent }: { readonly space: string; readonly sent: SentFiles },
+    onProgress: OnProgress,
+  ): Promise<Readonly<Record<string, string>>> {
     const opened = attachments.get(space) ?? openAttachments(space);
     attachments.set(space, opened);
     opened.catch(() => attachments.delete(space)); // the next try asks again
     const { to, spaceId: place } = await opened;
     const fileId = await to.send(file, onProgress);
+    sent.add(fileId);
     const link = await Api.getShareUrlByFileId({ fileId, fileType: "normalFile" }).catch((error: unknown) => {
       if (!space) throw error; // by nothing else could colleagues open it
     });
@@ -123,11 +129,11 @@ export function useUploads(editor: () => Editor | undefined, spaceId: () => stri
   }
 
   function addFiles(files: readonly File[], put: Put): void {
-    const space = spaceId() ?? ""; // the window may go over to another one
+    const place = { space: spaceId() ?? "", sent: sentFiles() }; // the window may go over to another text
     const fieldOf = (file: File) => {
       const { name: fileName } = file;
       const info: Partial<FileFieldInfo> = { fileName, fileType: "Nimbra", fileExt: getFileExt(fileName) };
-      return { type: "fileField", attrs: { ...info, uploadId: start(file, (onProgress) => sendFile(file, space, onProgress)) } };
+      return { type: "fileField", attrs: { ...info, uploadId: start(file, (onProgress) => sendFile(file, place, onProgress)) } };
     };
     if (files.length > 0) put(() => files.map(fieldOf));
   }

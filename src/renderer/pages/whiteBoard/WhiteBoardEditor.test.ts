@@ -36,7 +36,10 @@ const written = {
 
 const contextOf = (curSpaceId: string) => ({ curSpaceId, isFromLeftBar: true, oss_msg: { space_name: "试产" } });
 
-async function openWindow(answer: (method: string, of: Props) => unknown = () => undefined) {
+async function openWindow(
+  answer: (method: string, of: Props) => unknown = () => undefined,
+  answerOthers: (method: string, of: unknown) => unknown = () => undefined,
+) {
   const asked: Array<readonly [name: string, of: Props]> = [];
   const page = await openTestPage(WhiteBoardEditor, {
     shell: {
@@ -47,7 +50,7 @@ async function openWindow(answer: (method: string, of: Props) => unknown = () =>
     },
     service(method, [of]) {
       const [service, name = ""] = method.split(".");
-      if (service !== "WhiteBoardManager") return undefined;
+      if (service !== "WhiteBoardManager") return answerOthers(method, of);
       asked.push([name, of as Props]);
       const own = answer(name, of as Props);
       if (own !== undefined) return own;
@@ -144,6 +147,25 @@ test("only a colleague's newer text raises a question, not the own one whose ans
   server.record = { ...record, text: "新" };
   await click("发布");
   expect(published()).toHaveLength(1);
+});
+
+test("files of a text that was given up go to the recycle bin, but for those that the published one names", async () => {
+  const deleted: unknown[] = [];
+  const published = { ...record, numToAttrib: [["document", '{"fileId":"a_f1"}']] };
+  await openWindow(
+    (name) => (name === "getwhiteboard" ? { content: JSON.stringify(published), vid: "7", time: 1 } : undefined),
+    (method, of) => {
+      if (method === "FileOperator.delete") deleted.push(of);
+      if (method !== "FileListFetcher.updateFileInfoFromServer") return undefined;
+      if (of === "a_f4") throw -1;
+      return { local_id: Number(String(of).at(-1)) };
+    },
+  );
+  const drop = editor.props["drop-files"] as (ids: readonly string[]) => Promise<void>;
+  await drop(["a_f1", "a_f2", "a_f3"]);
+  expect(deleted).toEqual([[2, 3]]);
+  void drop(["a_f4"]);
+  await vi.waitFor(() => expect(document.body.textContent).toContain("仍在空间中"));
 });
 
 test("who asks for another space while one is being published gets that one, in the same window", async () => {
