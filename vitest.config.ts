@@ -18,6 +18,8 @@ const patience = {
 };
 /** A single worker would run the tests of all pages in one window, which belongs to the first of them. */
 const maxWorkers = Math.max(2, availableParallelism() - 1);
+/** Each of these tests keeps several processes busy: the program's own and those of its browser. */
+const maxPrograms = Math.max(2, availableParallelism() >> 1);
 const env = { NB_BUILT: new URL("dist/node/_", import.meta.url).href, NB_STRICT: "1" };
 
 export default defineConfig({
@@ -54,7 +56,7 @@ export default defineConfig({
           name: "whole",
           env,
           pool: "forks",
-          maxWorkers: 2,
+          maxWorkers: maxPrograms,
           sequence: { groupOrder: 1 },
           include: ["tests/**/*.test.ts"],
           ...patience,

@@ -2,7 +2,7 @@ import type { Locator, Page } from "playwright-core";
 import { expect, test, type TestContext } from "vitest";
 import { readStandinsFile } from "../standins/profile";
 import { rowOf } from "./filesOnView";
-import { keptTexts, leftProcesses, newProfile, pageNamed, processesOf, startForTest, type Nimbra } from "./nimbra";
+import { endAll, keptTexts, leftProcesses, newProfile, pageNamed, processesOf, startForTest, type Nimbra } from "./nimbra";
 
 /** The window of the member's first board. */
 async function openBoard({ control, mainWindow, browser }: Nimbra): Promise<Page> {
@@ -109,7 +109,7 @@ const expectText = (place: Locator, text: string): Promise<void> =>
 /** All of the program at the same moment. The servers outside go on. */
 async function killAndStart(context: TestContext, { browser, profile }: Nimbra): Promise<Nimbra> {
   const standins = await readStandinsFile(profile);
-  for (const pid of await processesOf(profile)) if (pid !== standins?.pid) process.kill(pid, "SIGKILL");
+  endAll((await processesOf(profile)).filter((pid) => pid !== standins?.pid));
   await browser.close();
   await leftProcesses(profile, 5_000); // they keep what they know, for the next start
   return startForTest(context, { profile });

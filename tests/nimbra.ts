@@ -177,6 +177,17 @@ export async function serviceOf(profile: string): Promise<number> {
   throw new Error("no local service runs");
 }
 
+/** One that goes may take others along before their turn. */
+export function endAll(pids: readonly number[], signal: NodeJS.Signals = "SIGKILL"): void {
+  for (const pid of pids) {
+    try {
+      process.kill(pid, signal);
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== "ESRCH") throw error;
+    }
+  }
+}
+
 /** Waits until nothing of the profile runs any more; answers what is left after the limit. */
 export async function leftProcesses(profile: string, limitMs = 30_000): Promise<number[]> {
   const until = performance.now() + limitMs;
@@ -211,7 +222,8 @@ export async function startForTest(context: TestContext, options: NimbraOptions 
   context.onTestFinished(async () => {
     if (context.task.result?.state === "fail") await keepTraces(nimbra, context.task.name); // later nothing is left
     if (nimbra.shell.exitCode === null && nimbra.shell.signalCode === null) await nimbra.quit();
-    for (const pid of await leftProcesses(nimbra.profile, 5_000)) process.kill(pid, "SIGKILL");
+    endAll(await leftProcesses(nimbra.profile, 5_000));
+    await leftProcesses(nimbra.profile, 5_000); // whoever still writes would keep the folder
     if (!options.profile) await rm(nimbra.profile, { recursive: true, force: true });
   });
   return nimbra;

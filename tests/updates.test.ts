@@ -7,7 +7,7 @@ import type { Page } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { entryFile } from "@/common/entryFile";
 import { version } from "@/common/packageFacts";
-import { invokeFrom, leftProcesses, newProfile, processesOf, startForTest } from "./nimbra";
+import { endAll, invokeFrom, leftProcesses, newProfile, processesOf, startForTest } from "./nimbra";
 
 const built = fileURLToPath(new URL("../..", entryFile("_")));
 const newer = `${version}.1`;
@@ -35,7 +35,7 @@ const runningVersion = (page: Page): Promise<string> => page.evaluate(() => (glo
 async function useProfile(): Promise<string> {
   const profile = await newProfile();
   onTestFinished(async () => {
-    for (const pid of await processesOf(profile)) process.kill(pid, "SIGKILL");
+    endAll(await processesOf(profile));
     await leftProcesses(profile);
     rmSync(profile, { recursive: true, force: true });
   });
@@ -58,15 +58,15 @@ const stateOf = (profile: string): string => {
   return existsSync(file) ? (JSON.parse(readFileSync(file, "utf8")) as { stage: string }).stage : "none";
 };
 
-async function endAll(profile: string): Promise<void> {
-  for (const pid of await processesOf(profile)) process.kill(pid, "SIGTERM");
-  for (const pid of await leftProcesses(profile, 5_000)) process.kill(pid, "SIGKILL");
+async function quit(profile: string): Promise<void> {
+  endAll(await processesOf(profile), "SIGTERM");
+  endAll(await leftProcesses(profile, 5_000));
 }
 
 test("newer scripts take over when the member agrees, and stay", async (context) => {
   const profile = await update(context, packScripts());
   await expect.poll(() => stateOf(profile)).toBe("good");
-  await endAll(profile);
+  await quit(profile);
   const { mainWindow } = await startForTest(context, { profile });
   expect(await runningVersion(mainWindow)).toBe(newer);
 });
@@ -75,7 +75,7 @@ test("after newer scripts that don't work the installed ones go on", async (cont
   const breakService = (folder: string): void => writeFileSync(join(folder, "dist/node/service.js"), "process.exit(1)");
   const profile = await update(context, packScripts(breakService));
   await expect.poll(() => stateOf(profile)).toBe("trying");
-  await endAll(profile);
+  await quit(profile);
   const { mainWindow } = await startForTest(context, { profile });
   expect([await runningVersion(mainWindow), stateOf(profile)]).toEqual([version, "none"]);
 });

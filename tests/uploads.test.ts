@@ -4,14 +4,13 @@ import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
 import { dropFiles, rowOf } from "./filesOnView";
-import { invokeFrom, leftProcesses, newProfile, serviceOf, startForTest, type Nimbra } from "./nimbra";
+import { endAll, invokeFrom, leftProcesses, newProfile, serviceOf, startForTest, type Nimbra } from "./nimbra";
 
 const names = Array.from({ length: 400 }, (_, n) => `${n}.txt`);
 
 const ends = {
   "is killed": async ({ shell, profile }: Nimbra) => {
-    const service = await serviceOf(profile);
-    for (const pid of [shell.pid!, service]) process.kill(pid, "SIGKILL");
+    endAll([shell.pid!, await serviceOf(profile)]);
   },
   "is quit": (nimbra: Nimbra) => nimbra.quit(),
 };
