@@ -50,6 +50,8 @@ type BoardState = {
   getBlackboardListDone: boolean;
   /** The board on view while the list lacks it. */
   tempBlackboard: BoardEntry["info"] | undefined;
+  /** The board that was on view until it could no longer be read, and why: what is written there still shows. */
+  lostBoard: { readonly id: string; readonly reason: string } | undefined;
   boardDetail: BlackboardInfo | undefined;
   activeRightBar: "post-detail" | "board-detail" | "";
   rightBarShow: boolean;
@@ -107,6 +109,7 @@ const defaults = (): BoardState => ({
   blackboardList: [],
   getBlackboardListDone: false,
   tempBlackboard: undefined,
+  lostBoard: undefined,
   boardDetail: undefined,
   activeRightBar: "",
   rightBarShow: false,
@@ -186,6 +189,7 @@ const blackboard = defineModule({
       state.unreadIdMap = without(state.unreadIdMap);
     },
     setTempBlackboard: field("tempBlackboard"),
+    setLostBoard: field("lostBoard"),
     setBoardDetail: field("boardDetail"),
     setPostDetail: field("postDetail"),
     showBoardDetail(state, info: BlackboardInfo) {

@@ -3,6 +3,7 @@ import { useRouter } from "vue-router";
 import type { BlackboardInfo } from "@/common/contract/boardRecords";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { isJumpToJoinPage } from "@/renderer/pages/blackboard/board/isJumpToJoinPage";
+import { useLoseBoard } from "@/renderer/pages/blackboard/components/Input/useLoseBoard";
 import { Logger } from "@/renderer/platform/Logger";
 
 const logger = new Logger("renderer/pages/blackboard/useJoinDecision");
@@ -13,13 +14,17 @@ export function useJoinDecision(
   isFollowed: ComputedRef<boolean>,
 ): ComputedRef<boolean> {
   const { toast } = useMessages();
+  const loseBoard = useLoseBoard();
   const router = useRouter();
   const jump = computed(() => info.value && isJumpToJoinPage(info.value, isFollowed.value));
   watch(
     jump,
     (wanted) => {
       if (!wanted) return;
-      if (wanted.message) toast({ type: "none", message: wanted.message });
+      if (wanted.message) {
+        loseBoard(info.value!.blackboard_id, wanted.message);
+        toast({ type: "none", message: wanted.message });
+      }
       Promise.resolve()
         .then(() => router.replace(wanted.route))
         .catch((error: unknown) => logger.error("navigate fail: ", error));

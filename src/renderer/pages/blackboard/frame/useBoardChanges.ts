@@ -3,6 +3,7 @@ import { BoardResult } from "@/common/wire/boards";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { useI18n } from "@/renderer/i18n/i18n";
 import { useBoardWindow } from "@/renderer/pages/blackboard/boardWindow";
+import { useLoseBoard } from "@/renderer/pages/blackboard/components/Input/useLoseBoard";
 import { boardRoute } from "@/renderer/pages/blackboard/router";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
@@ -19,6 +20,9 @@ export function useBoardChanges(): void {
   const router = useRouter();
   const logger = new Logger("renderer/pages/blackboard/useBoardChanges");
 
+  const loseBoard = useLoseBoard();
+  let lastId = "0";
+
   async function handleBlackboardChange(id: string): Promise<void> {
     const info = (await Api.getBlackboardInfo({ blackboard_id: id }))?.info.info;
     if (!info) throw new Error("getBlackboardInfo error: ");
@@ -28,9 +32,10 @@ export function useBoardChanges(): void {
       actions.removeBlackboardFromList({ id, delOrArchived: isGone });
       if (info.has_deleted) store.commit("clearBlackboardInfo", id);
       if (!isOnView()) return;
+      const reason = info.has_deleted ? "该dez已被删除" : info.is_archived ? "该dez已归档" : "你已不是该dez的成员";
+      loseBoard(id, reason);
       await router.push(boardRoute());
-      const message = info.has_deleted ? "该dez已被删除" : info.is_archived ? "该dez已归档" : "你已不是该dez的成员";
-      messages.toast({ type: "none", message });
+      messages.toast({ type: "none", message: reason });
       return;
     }
     if (state.blackboardList.some((entry) => entry.info.blackboard_id === id)) store.commit("updateBlackboardInfo", { info });
@@ -51,16 +56,21 @@ export function useBoardChanges(): void {
   let postListError: number | false | undefined;
   function explain(): void {
     if (postListError !== BoardResult.notReadable || infoError === undefined) return;
-    if (infoError === BoardResult.notReadable) messages.toast({ type: "error", message: translate("没有权限打开其他企业的dez") });
-    else if (infoError === false) messages.toast({ type: "error", message: translate("该dez不存在或已被删除") });
-    else return;
+    if (infoError !== BoardResult.notReadable && infoError !== false) return;
+    const reason = infoError === false ? "该dez不存在或已被删除" : "没有权限打开其他企业的dez";
     infoError = postListError = undefined;
+    loseBoard(lastId, reason);
+    messages.toast({ type: "error", message: translate(reason) });
   }
   watch(
     () => route.params["id"],
     (id) => {
-      if (id !== "0") infoError = postListError = undefined;
+      if (!id || id === "0") return;
+      lastId = String(id);
+      infoError = postListError = undefined;
+      store.commit("setLostBoard", undefined);
     },
+    { immediate: true },
   );
   $bus.on("catchBlackboardInfoError", (code) => {
     infoError = code;

@@ -1,11 +1,11 @@
 import { PostFlag, PostKind, type BlackboardPost } from "@/common/contract/boardRecords";
+import { isGone } from "@/renderer/pages/blackboard/post/isGone";
 
 const unitsInSecond = 1_048_576n;
 /** Notices stand by themselves, and so does the line of folded posts: nobody's name stands above it. */
 const alone: ReadonlySet<number | undefined> = new Set([3, 4, 5, PostKind.foldGroup]);
 
 const secondsOf = ({ createus }: BlackboardPost): number => Number(BigInt(createus || "0") / unitsInSecond);
-const isGone = ({ flag, feature }: BlackboardPost): boolean => flag === PostFlag.DELETE_FLAG && !feature?.replynums;
 
 /** The entries that stand below their author's last one without a name of their own. `interval` is in seconds. */
 export function mergeByTime(list: readonly BlackboardPost[], interval: number): ReadonlySet<BlackboardPost> {

@@ -1,10 +1,13 @@
 import { h } from "vue";
 import { expect, test, vi } from "vitest";
-import type { BlackboardInfo } from "@/common/contract/boardRecords";
+import { PostFlag, type BlackboardInfo } from "@/common/contract/boardRecords";
 import { BoardResult } from "@/common/wire/boards";
 import BoardPage from "@/renderer/pages/blackboard/board/BoardPage.vue";
 import { openBoardPage } from "@/renderer/pages/blackboard/boardPage.fixture";
+import { useDrafts } from "@/renderer/pages/blackboard/components/Input/useDrafts";
+import { useBoardWindow } from "@/renderer/pages/blackboard/boardWindow";
 import BlackboardBody from "@/renderer/pages/blackboard/list/BlackboardBody.vue";
+import PostDetail from "@/renderer/pages/blackboard/list/PostDetail.vue";
 import { boardRoute } from "@/renderer/pages/blackboard/router";
 import { richText, samplePost } from "@/renderer/pages/blackboard/post/post.fixture";
 
@@ -49,4 +52,24 @@ test("a board whose posts are refused leads to the empty page, though its profil
   await vi.waitFor(() => expect(root.textContent).toContain("选择一个dez开始浏览"));
   await new Promise((resolve) => setTimeout(resolve, 50));
   expect(asked).toBeLessThan(3);
+});
+
+test("a reply that somebody is writing stays on view when its post is deleted", async () => {
+  const page = {
+    setup() {
+      const { blackboard: state } = useBoardWindow().store.state;
+      useDrafts()
+        .at({ blackid: "1", post: samplePost() })
+        .writing.value.put([{ text: "半句" }]);
+      const board = { isFollowed: true, info: openBoard, blackInfo: openBoard };
+      return () => [h(BlackboardBody, board), state.postDetail && h(PostDetail, { ...board, post: state.postDetail })];
+    },
+  };
+  const { root, board } = await openBoardPage(page, {
+    service: (method) =>
+      method.endsWith("getBlackboardPostInfo") ? { post: samplePost({ flag: PostFlag.DELETE_FLAG }) } : undefined,
+  });
+  board.store.commit("openPostDetail", samplePost());
+  board.$bus.emit("POST_CHANGE", { blackid: "1", postid: "2" });
+  await vi.waitFor(() => expect(root.querySelector(".post_detail")?.textContent).toMatch(/帖子已删除.*半句/));
 });

@@ -1,16 +1,18 @@
 import { nextTick, onScopeDispose, shallowRef, watch } from "vue";
 import { useRoute, useRouter } from "vue-router";
-import { PostFlag, type BlackboardInfo, type BlackboardPost } from "@/common/contract/boardRecords";
+import { type BlackboardInfo, type BlackboardPost } from "@/common/contract/boardRecords";
 import { BoardResult, type BlackboardNotice } from "@/common/wire/boards";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { useI18n } from "@/renderer/i18n/i18n";
 import { ApiRetryWrapper } from "@/renderer/pages/blackboard/ApiRetryWrapper";
 import { useBoardWindow } from "@/renderer/pages/blackboard/boardWindow";
+import { useDrafts } from "@/renderer/pages/blackboard/components/Input/useDrafts";
 import { postPageSize } from "@/renderer/pages/blackboard/latestPosts";
 import { PagedPosts, postsIn, type PageRequest } from "@/renderer/pages/blackboard/list/PagedPosts";
 import { newPostAnchor, type Anchor } from "@/renderer/pages/blackboard/list/unreadAnchors";
 import type { usePostScroll } from "@/renderer/pages/blackboard/list/usePostScroll";
 import { useShowPostDetail } from "@/renderer/pages/blackboard/list/useShowPostDetail";
+import { isGone } from "@/renderer/pages/blackboard/post/isGone";
 import { boardRoute } from "@/renderer/pages/blackboard/router";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
@@ -20,9 +22,6 @@ type Notice = Omit<BlackboardNotice, "type">;
 type Scroll = ReturnType<typeof usePostScroll>;
 
 const logger = new Logger("renderer/pages/blackboard/usePostList");
-
-/** Nothing of it is left to be seen. */
-const isGone = ({ flag, feature }: BlackboardPost): boolean => flag === PostFlag.DELETE_FLAG && !feature?.replynums;
 
 /** The posts of one board, by pages. The list lives as long as the board is on view. */
 export function usePagedPosts(blackid: string): PagedPosts {
@@ -52,6 +51,7 @@ export function usePostList(info: () => BlackboardInfo, pages: PagedPosts, scrol
   const { store, $bus, actions } = useBoardWindow();
   const { blackboard: state } = store.state;
   const showPostDetail = useShowPostDetail();
+  const drafts = useDrafts();
   const messages = useMessages();
   const { translate } = useI18n();
   const route = useRoute();
@@ -156,7 +156,8 @@ export function usePostList(info: () => BlackboardInfo, pages: PagedPosts, scrol
     pages.change((entry) => byId.get(entry.postid) ?? entry);
     const detail = byId.get(state.postDetail?.postid ?? "");
     if (detail && isGone(detail)) {
-      store.commit("resetRightBar");
+      if (drafts.leftIn(blackid, detail.postid).length > 0) store.commit("setPostDetail", detail); // a reply to it would go with it
+      else store.commit("resetRightBar");
       toast("帖子已删除");
     } else if (detail) store.commit("setPostDetail", detail);
   }

@@ -1,3 +1,4 @@
+import type { Editor } from "@tiptap/core";
 import { flushPromises } from "@vue/test-utils";
 import { expect, test, vi } from "vitest";
 import { h, provide, shallowRef } from "vue";
@@ -122,6 +123,17 @@ test("a task that a colleague deletes says so, and stays between its neighbours 
   await goTo("2");
   expect(root.textContent).toContain("复测");
   expect(before()).toBe(true);
+});
+
+test("notes that somebody is writing stay on view when their task is deleted", async () => {
+  const { push, click, root, find } = await open([{ title: "封样" }]);
+  await click("添加备注");
+  const text = find<HTMLElement & { readonly editor: Editor }>(".bb_taskNotes .ProseMirror");
+  text.editor.commands.insertContent("半句");
+  await push({ id: "1", is_deleted: true });
+  expect(root.textContent).toContain("任务已删除");
+  expect(text.isConnected && text.textContent).toBe("半句");
+  expect(text.getAttribute("contenteditable")).toBe("false");
 });
 
 test("a discussion begins once, and shows by the server's answer, without a push", async () => {

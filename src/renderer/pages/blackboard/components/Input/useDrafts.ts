@@ -153,6 +153,14 @@ export function useDrafts() {
     },
     /** For a host that sends by itself, and keeps nothing. */
     separate: (): DraftPlace => createDraftPlace(host, () => undefined),
+    /** What is written in a board and not sent; with `postid` only below that post, or with "" only as a post of its own. */
+    leftIn: (blackid: string, postid?: string): readonly EditorData[] =>
+      [...places]
+        .filter(
+          ([key, at]) => !at.isUnchanged() && key.startsWith(postid === undefined ? `${blackid} ` : `${blackid} ${postid} `),
+        )
+        .flatMap(([, { leaving, writing }]) => [...leaving.value, writing.value])
+        .flatMap((draft) => (draft.hasNothing() ? [] : draft.data.value)),
     /** An older message has been changed, or stays as it is. Somebody may have begun to change it once more. */
     forget(place: Place, at: DraftPlace): void {
       if (places.get(keyOf(place)) !== at) return;

@@ -42,6 +42,8 @@ export function useDiscussion(
 
   const postId = shallowRef(listedId);
   const post = shallowRef<BlackboardPost>();
+  /** It was deleted while the member was writing a reply. */
+  const lostId = shallowRef<string>();
   /** Its post is being read, and the field still there: somebody may be typing. */
   const isBeginning = shallowRef(false);
   const isBarOpen = shallowRef(Boolean(listedId));
@@ -90,7 +92,8 @@ export function useDiscussion(
         showPostDetail(found);
         handOver(found);
       }
-      if (isNew || !found) isBarOpen.value = Boolean(found);
+      lostId.value = !found && drafts.leftIn(boardId, wanted).length > 0 ? wanted : undefined;
+      if (isNew || !found) isBarOpen.value = Boolean(found ?? lostId.value);
     } catch (error) {
       logger.error("the discussion can't be read:", error);
       hasFailed.value = true; // it may well be there: nobody should begin a second one
@@ -194,5 +197,5 @@ export function useDiscussion(
   /** With the first message, which is the post itself. */
   const count = computed(() => (post.value ? (post.value.feature?.replynums ?? 0) + 1 : 0));
   const field = { text, leaving, isSending, isComposing, hasKeyboard, takeBack, sendFirst, createDiscuss };
-  return { postId, post, isBeginning, count, isBarOpen, hasFailed, show, take, field };
+  return { postId, post, lostId, isBeginning, count, isBarOpen, hasFailed, show, take, field };
 }

@@ -4,11 +4,13 @@ import {
   getEditData,
   editorValueToRichMessages,
   richMessagesToEditorValue,
+  textOf,
 } from "@/renderer/pages/blackboard/components/Input/editor/editorValue";
 import type { EditorData, LettrioItem, SendStatus } from "@/renderer/pages/blackboard/components/Input/inputProps";
 import { FileType } from "@/renderer/items/DriveConstants";
 import type { DocLinkType } from "@/renderer/pages/blackboard/post/linkCards";
 import type { PostAuth } from "@/renderer/pages/blackboard/getPostAuth";
+import type { I18n } from "@/renderer/i18n/i18n";
 import type { BoardWindow } from "@/renderer/pages/blackboard/boardWindow";
 import type { Api } from "@/renderer/platform/Api";
 
@@ -27,6 +29,12 @@ export function messagesOf({ data, imglist, lettrioItem }: EditorData): readonly
   const document = { doc_share_code: share_code, creator_id: creatorVid, creator_corp_id: corpid, doc_type: type, title };
   const link = { link_url: doc_url, title, "hx_richmessage_bb.NEW_GYDOC_MESSAGE": document };
   return [text, { contenttype: 13, "hx_richmessage_bb.LINK_MESSAGE": link }];
+}
+
+/** As it reads, with what goes with it. */
+export function summaryOf({ data, imglist, lettrioItem }: EditorData, translate: I18n["translate"]): string {
+  const attached = [...imglist.map(() => translate("[图片]")), ...(lettrioItem ? [translate("[文档]") + lettrioItem.name] : [])];
+  return textOf(data).trim() + attached.join("");
 }
 
 export const mostWords = 4000;
