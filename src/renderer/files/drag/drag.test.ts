@@ -20,9 +20,12 @@ function createTransfer() {
 async function openDrag(fields: Parameters<typeof openFilesOnView>[1] = {}) {
   const opened = await openFilesOnView(rows, fields);
   const dataTransfer = createTransfer();
-  const fire = async (type: string, name: string) => {
+  const nameOf = (name: string) => opened.row(name).querySelector("[data-name]");
+  /** The browser may still name what lay under the pointer before the list has scrolled. */
+  const fire = async (type: string, name: string, named = name) => {
     const event = Object.assign(new MouseEvent(type, { bubbles: true, cancelable: true }), { dataTransfer });
-    opened.row(name).querySelector("[data-name]")?.dispatchEvent(event);
+    document.elementFromPoint = () => nameOf(name);
+    nameOf(named)?.dispatchEvent(event);
     await flushPromises();
   };
   const moved = () => opened.asked.flatMap(([method, ids, , target]) => (method === "move" ? [[ids, target]] : []));
@@ -40,6 +43,17 @@ test("the chosen files go into the folder on which they are dropped, which itsel
   await fire("drop", "hub 1");
   expect(moved()).toEqual([[["id-a3.txt", "id-target 2", "id-b4.txt"], "id-hub 1"]]);
   expect(store.state.folder.fileListStatus).toBe("normal");
+});
+
+test("when the list has scrolled below a pointer that rests, the folder that is there now is marked, and takes the files", async () => {
+  const { fire, moved, row } = await openDrag();
+  await fire("mousedown", "a3.txt");
+  await fire("dragstart", "a3.txt");
+  await fire("dragover", "hub 1");
+  await fire("scroll", "target 2");
+  expect(row("target 2").className).toContain("fileList_item_Drop");
+  await fire("drop", "target 2", "hub 1");
+  expect(moved()).toEqual([[["id-a3.txt"], "id-target 2"]]);
 });
 
 test("what another page drags under the same name moves nothing, nor does a drop on a file", async () => {

@@ -4,6 +4,7 @@ import { useMessages } from "@/renderer/components/overlay/overlays";
 import { OperationCodes } from "@/renderer/items/DriveConstants";
 import { wereTakenSince } from "@/renderer/files/drag/takenFiles";
 import { useAnnouncedFiles } from "@/renderer/files/drag/useAnnouncedFiles";
+import { useDragPoint, type DragPoint } from "@/renderer/components/useDragPoint";
 import { isDir, isOnline, isUpToDate } from "@/renderer/items/fileItemRules";
 import type { FileListHandle } from "@/renderer/files/list/FileListProps";
 import { ownDragType } from "@/renderer/files/operations/useDropZone";
@@ -46,10 +47,16 @@ export function useDragAndMove(
   const carriesOwnFiles = ({ dataTransfer }: DragEvent): boolean =>
     [...(dataTransfer?.types ?? [])].some((type) => type.toLowerCase() === ownDragType);
 
+  const drags = useDragPoint((point) => (dropTargetId.value = folderAt(point)?.fileItemId));
+  const fileAt = (point: DragPoint): UIFileItem | undefined => list()?.fileAt({ target: drags.elementAt(point) });
+  function leave(): void {
+    drags.note();
+    dropTargetId.value = undefined;
+  }
   let drag = new AbortController();
   function end(): void {
     drag.abort();
-    dropTargetId.value = undefined;
+    leave();
     commands.setDragFromInside(false);
     if (store.state.folder.fileListStatus === "drag") setStatus("normal");
   }
@@ -119,8 +126,8 @@ export function useDragAndMove(
   }
 
   /** Also one that is chosen with the files: the others go into it. Back where it was taken, a drag means nothing. */
-  function folderUnder(event: DragEvent): UIFileItem | undefined {
-    const file = list()?.fileAt(event);
+  function folderAt(point: DragPoint): UIFileItem | undefined {
+    const file = fileAt(point);
     const isTaken = commands.isDragFromInside() && file?.fileItemId === picture.value?.file.fileItemId;
     return file && isDir(file) && !isTaken ? file : undefined;
   }
@@ -129,21 +136,22 @@ export function useDragAndMove(
     if (!carriesOwnFiles(event) || !mayMove() || store.state.folder.spaceListDragStatus) return;
     event.preventDefault();
     event.stopPropagation();
-    const target = folderUnder(event);
+    const target = folderAt(event);
     dropTargetId.value = target?.fileItemId;
+    drags.note(event);
     if (event.dataTransfer) event.dataTransfer.dropEffect = target ? "move" : "none";
   }
 
   function dragleave({ currentTarget, relatedTarget }: DragEvent): void {
     const isInside = relatedTarget instanceof Node && (currentTarget as Node).contains(relatedTarget);
-    if (!isInside) dropTargetId.value = undefined;
+    if (!isInside) leave();
   }
 
   function drop(event: DragEvent): void {
     if (!carriesOwnFiles(event) || !mayMove()) return;
     event.preventDefault();
     event.stopPropagation();
-    const target = list()?.fileAt(event);
+    const target = fileAt(event);
     const files = findAnnounced(event.dataTransfer);
     end();
     if (!target || files.length === 0) return;

@@ -75,7 +75,7 @@ export type FileListHandle = {
     readonly columns: number;
   };
   /** The file under the pointer or finger of an event. */
-  readonly fileAt: (event: Event) => UIFileItem | undefined;
+  readonly fileAt: (event: Pick<Event, "target">) => UIFileItem | undefined;
   /** Also of rows that are not drawn. */
   readonly placeOf: (index: number) => RowPlace;
   /** Whether the row of `cursorId` had its ring when the last key went down: only then can the key have meant it. */

@@ -1,6 +1,7 @@
 import { computed, onScopeDispose, shallowRef, watch } from "vue";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { useMessages } from "@/renderer/components/overlay/overlays";
+import { useDragPoint, type DragPoint } from "@/renderer/components/useDragPoint";
 import { useDraggedFile } from "@/renderer/files/picker/useDraggedFile";
 import type { Picker } from "@/renderer/files/picker/createPicker";
 import type { PickerEntry } from "@/renderer/files/picker/PickerEntry";
@@ -13,7 +14,7 @@ const holdMs = 1000;
 type DropsHost = {
   readonly picker: Picker;
   readonly pinMode: () => PinMode | undefined;
-  readonly entryAt: (event: Event) => PickerEntry | undefined;
+  readonly entryAt: (event: Pick<Event, "target">) => PickerEntry | undefined;
   readonly openEntry: (entry: PickerEntry) => void;
   readonly close: () => void;
 };
@@ -30,16 +31,17 @@ export function usePickerDrops({ picker, pinMode, entryAt, openEntry, close }: D
   const { tips } = useMessages();
   const { dragFile, dragSource, beginDrag, endDrag } = useDraggedFile();
 
-  function findTarget(event: DragEvent): Target | undefined {
-    if (!(event.target instanceof Element)) return undefined;
-    const step = event.target.closest<HTMLElement>(".nb_picker_bar button:not(.nb_picker_drive)");
+  const drags = useDragPoint((point) => mark(findTarget(point)));
+  function findTarget(point: DragPoint): Target | undefined {
+    const target = drags.elementAt(point);
+    const step = target?.closest<HTMLElement>(".nb_picker_bar button:not(.nb_picker_drive)");
     if (step) return { element: step, open: () => step.click() };
-    const list = event.target.closest(".nb_picker_list");
-    if (!list) return undefined;
+    const list = target?.closest(".nb_picker_list");
+    if (!target || !list) return undefined;
     const { value: place } = picker.directory;
     const onView = place && { ...place, name: picker.path.value.at(-1)?.name ?? "" };
-    const row = event.target.closest("[role=option]");
-    const entry = entryAt(event);
+    const row = target.closest("[role=option]");
+    const entry = entryAt({ target });
     if (!row || !entry || (entry.file && !isDir(entry.file))) return { element: list, folder: onView };
     return { element: row, open: () => openEntry(entry), folder: entry.file };
   }
@@ -61,6 +63,7 @@ export function usePickerDrops({ picker, pinMode, entryAt, openEntry, close }: D
   function dragover(event: DragEvent): void {
     if (!dragFile.value) return;
     event.preventDefault();
+    drags.note(event);
     mark(findTarget(event));
     const isInside = event.target instanceof Element && event.target.closest(".nb_dialog") !== null;
     if (!isInside && dragSource.value === "saveFileToNimbraDialog") hasLeft.value = true;
@@ -92,6 +95,7 @@ export function usePickerDrops({ picker, pinMode, entryAt, openEntry, close }: D
   }
   watch(dragFile, (file) => {
     if (file) return;
+    drags.note();
     mark();
     hasLeft.value = false;
   });
