@@ -1,4 +1,4 @@
-import { onBeforeUnmount, onMounted, shallowRef, type ShallowRef } from "vue";
+import { nextTick, onBeforeUnmount, onMounted, shallowRef, type ShallowRef } from "vue";
 import type { Undo } from "@/common/cleanup";
 import { isTextField } from "@/renderer/components/isTextField";
 import { tabStopAfter } from "@/renderer/components/overlay/tabStops";
@@ -23,6 +23,8 @@ type Layer = {
   readonly keys: LayerKeys;
   /** What had the focus before, and gets it back. */
   before: Element | null;
+  /** What has had it last up there. */
+  focused?: HTMLElement;
 };
 
 /** The window's own buttons are at 9000. */
@@ -49,6 +51,7 @@ export function useLayer(
   if (pile.length === 0) {
     window.addEventListener("keydown", hearKey, true);
     window.addEventListener("keypress", dropOldCharacter, true);
+    window.addEventListener("focusin", bringFocusBack);
   }
   isNewPress = false;
   if (takesFocus(kind) && !hasDialog()) giveShortcutsBack = holdShortcuts();
@@ -69,6 +72,32 @@ function takeFocus(element: HTMLElement | null): void {
   element?.querySelector<HTMLElement>("[tabindex='-1']")?.focus({ preventScroll: true });
 }
 
+/** The dialog on top, with what lies above it. */
+function topLayers(): readonly Layer[] {
+  const dialog = pile.findLastIndex(({ kind }) => takesFocus(kind));
+  return dialog < 0 ? [] : pile.slice(dialog);
+}
+
+const holds =
+  (place: unknown) =>
+  ({ element }: Layer): boolean =>
+    place instanceof Node && element()?.contains(place) === true;
+
+/**
+ * The page below may take the focus by itself, as an editor does that has sent something: what is typed would act there, out of sight. What
+ * closes in the same moment hands the focus on.
+ */
+async function bringFocusBack({ target }: FocusEvent): Promise<void> {
+  const layer = topLayers().find(holds(target));
+  if (layer) return void (layer.focused = target as HTMLElement);
+  await nextTick();
+  const layers = topLayers();
+  const [dialog] = layers;
+  if (!dialog || layers.some(holds(document.activeElement))) return;
+  dialog.focused?.focus({ preventScroll: true });
+  takeFocus(dialog.element()); // that may be gone
+}
+
 function remove(layer: Layer): void {
   const element = layer.element();
   const { activeElement } = document;
@@ -81,6 +110,7 @@ function remove(layer: Layer): void {
   if (pile.length === 0) {
     window.removeEventListener("keydown", hearKey, true);
     window.removeEventListener("keypress", dropOldCharacter, true);
+    window.removeEventListener("focusin", bringFocusBack);
   }
   if (!hasDialog()) {
     giveShortcutsBack?.();

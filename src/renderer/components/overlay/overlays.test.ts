@@ -50,6 +50,20 @@ test("one key answers one question: the last one asked; then the focus is back w
   expect(document.activeElement).toBe(field);
 });
 
+test("the keyboard stays with a question when the page below asks for it", async () => {
+  const { messages, field } = openPage();
+  const answer = messages.confirm({ message: "first" });
+  await flushPromises();
+  const button = buttonOf("取消");
+  button?.focus();
+  field?.focus();
+  await flushPromises();
+  expect(document.activeElement).toBe(button);
+  await press("Escape");
+  await answer;
+  expect(document.activeElement).toBe(field);
+});
+
 test("every way to leave a question answers it, and runs no more than its own handler", async () => {
   const { messages } = openPage();
   const ran: string[] = [];

@@ -127,6 +127,11 @@ test("a click chooses, the next one on the name renames, two together open", asy
   expect(done).toEqual([["open", "00001.txt"]]);
 
   press("00001.txt", "click");
+  window.dispatchEvent(new KeyboardEvent("keydown", { key: "Delete" })); // a question comes
+  await longerThanDoubleClick();
+  expect(done).toHaveLength(1);
+
+  press("00001.txt", "click");
   await expect.poll(() => done.at(-1)).toEqual(["rename", "00001.txt"]);
 });
 

@@ -27,6 +27,11 @@ export function useRowMouse({ fileAt, showOpening, wrapper, emit }: RowMouse) {
   let renaming: ReturnType<typeof setTimeout> | undefined;
   const forgetRename = (): void => clearTimeout(renaming);
   onScopeDispose(forgetRename);
+  // Whoever goes on meanwhile, with a key, a menu or elsewhere, wants no name box behind that.
+  const goingOn = new AbortController();
+  for (const type of ["keydown", "pointerdown"])
+    window.addEventListener(type, forgetRename, { signal: goingOn.signal, capture: true, passive: true });
+  onScopeDispose(() => goingOn.abort());
 
   const isRenaming = (): boolean => store.state.folder.fileListStatus === "rename";
 
