@@ -55,7 +55,7 @@ async function growFolder({ control, mainWindow: page }: Nimbra): Promise<Folder
 }
 
 const openSpace = (page: Page): Promise<void> => page.locator("#frameSidebar").getByText(spaceName, { exact: true }).click();
-const rowOfFolder = (page: Page) => page.locator(`${rows}:has([title="${folderName}"])`);
+const rowOfFolder = (page: Page) => page.locator(rows, { has: page.getByText(folderName, { exact: true }) });
 
 async function* measureOpening(page: Page, folder: Folder): AsyncGenerator<Figure> {
   const opened: number[] = [];

@@ -18,7 +18,7 @@ export async function* measureContacts(): AsyncGenerator<Figure> {
     await mainWindow.getByRole("button", { name: "更多" }).first().click();
     await mainWindow.getByText("通讯录", { exact: true }).click();
     const page = await Promise.any(["contactAdmin.html", "contact.html"].map((name) => pageNamed(browser, name)));
-    await page.locator(`[title="${department.name}"]`).waitFor({ timeout: 120_000 });
+    await page.getByText(department.name, { exact: true }).first().waitFor({ timeout: 120_000 });
     yield* measureOpening(page, department);
   } finally {
     await nimbra.quit();
@@ -32,7 +32,7 @@ async function* measureOpening(page: Page, { id, name }: { readonly id: string; 
   for (let round = 0; round < rounds; round += 1) {
     // A department is read when it is first opened: the tree has to be a new one.
     await page.reload();
-    const row = page.locator("[role=treeitem]", { has: page.locator(`[title="${name}"]`) });
+    const row = page.locator("[role=treeitem]", { has: page.getByText(name, { exact: true }) });
     await row.waitFor();
     await sleep(1_000); // the sync that each opening begins is over
     await page.evaluate(timeOpening);

@@ -4,7 +4,8 @@ import type { Page } from "playwright-core";
 import { onTestFinished, vi } from "vitest";
 
 /** By the name of a file or folder. */
-export const rowOf = (page: Page, name: string) => page.locator(`[role=row]:has([data-name][title="${name}"])`);
+export const rowOf = (page: Page, name: string) =>
+  page.locator("[role=row]", { has: page.locator("[data-name]").and(page.getByText(name, { exact: true })) });
 
 /** Takes the place of the system's programs: notes what they are given. */
 export async function catchOpenedFiles(folder: string): Promise<() => Promise<string>> {

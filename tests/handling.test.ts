@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Locator } from "playwright-core";
 import { TestDisplay } from "../src/desktop/testDisplay.fixture";
+import { rowOf } from "./filesOnView";
 import { startForTest } from "./nimbra";
 
 let display: TestDisplay;
@@ -11,7 +12,7 @@ afterAll(() => display.close());
 
 test("a member makes and names a folder, frames files, and drags them into it, also what the shell carries", async (context) => {
   const { mainWindow: page } = await startForTest(context, { display: display.name });
-  const row = (name: string) => page.locator(`[role=row]:has([data-name][title="${name}"])`);
+  const row = (name: string) => rowOf(page, name);
   const names = () => page.locator("[role=row] [data-name]").allTextContents();
   const chosen = () => page.locator("[aria-selected=true] [data-name]").allTextContents();
   const [left, top] = await page.evaluate<readonly [number, number]>("[screenX, screenY]");
