@@ -46,6 +46,7 @@ const settingLimitMs = 1_500;
 export class AppConnectionManager extends HalyxRequests implements ShellModule<"appConnectionManager"> {
   private readonly pageHandlers = new Map<(record: object) => void, Map<string, Undo>>();
   private language: Language | undefined;
+  private ownLanguage: Language | undefined;
   private serverConfig: { readonly askedAtMs: number; readonly reply: Reply<AdminServerConfig> } | undefined;
 
   constructor(
@@ -69,7 +70,7 @@ export class AppConnectionManager extends HalyxRequests implements ShellModule<"
 
   /** What a program without Halyx knows by itself. */
   private async answerAlone(path: string): Promise<object> {
-    return path === "halyx/getHalyxLangConfig" ? { type: await this.facts.ownLanguage() } : {};
+    return path === "halyx/getHalyxLangConfig" ? { type: await this.readOwnLanguage() } : {};
   }
 
   /** For pages. "off" takes the handler that "on" was given; the undo does the same when the page ends. */
@@ -109,7 +110,7 @@ export class AppConnectionManager extends HalyxRequests implements ShellModule<"
 
   /** Kept from the first answer on; a later change arrives as a message. */
   async halyx_getHalyxLangConfig(): Promise<Language> {
-    if (this.language || (await this.facts.isStandalone())) return this.language ?? (await this.facts.ownLanguage());
+    if (this.language || (await this.facts.isStandalone())) return this.language ?? (await this.readOwnLanguage());
     const fields = { is_encrypted: 0 };
     const { ret, data } = await this.winEventPromise<Reply<{ type?: number }>>("halyx_getHalyxLangConfig", fields, {
       timeout: languageLimitMs,
@@ -117,9 +118,14 @@ export class AppConnectionManager extends HalyxRequests implements ShellModule<"
     return await this.takeLanguage(ret === 0 ? data?.type : 0);
   }
 
+  /** The same until the program ends: one that is chosen meanwhile holds from the restart on, in all windows. */
+  private async readOwnLanguage(): Promise<Language> {
+    return (this.ownLanguage ??= await this.facts.ownLanguage());
+  }
+
   /** As Halyx numbers it; 0 leaves the choice to us. */
   async takeLanguage(type = 0): Promise<Language> {
-    this.language = languages[Number(type)] ?? (await this.facts.ownLanguage());
+    this.language = languages[Number(type)] ?? (await this.readOwnLanguage());
     this.facts.languageKnown(this.language);
     return this.language;
   }
