@@ -38,6 +38,8 @@ const hostileName = `<img src=x onerror=isHurt=1>`;
 const sticker = fileURLToPath(new URL("../src/renderer/static/emoji/0.png", import.meta.url));
 const hurt = `<img src="${strange}" onerror="isHurt=1"><script>isHurt=1</script><a href="javascript:isHurt=1">x</a>`;
 
+const leftOut = "部分图片未能粘贴，请单独复制这些图片";
+
 const look = (page: Page): Promise<Shown> =>
   page.evaluate(() => {
     const { document } = globalThis as any;
@@ -131,9 +133,21 @@ async function openEditors(context: TestContext) {
 }
 
 test("whatever is pasted or dropped comes as far as the text can hold it, and does nothing by itself", async (context) => {
-  const { profile, put, copyInDrive, copyPost, check } = await openEditors(context);
+  const { profile, put, copyInDrive, copyPost, check, announcement } = await openEditors(context);
   const photo = join(profile, "a b.png");
   await copyFile(sticker, photo);
+  async function copyAnnouncement(): Promise<void> {
+    await copyInDrive("方案.pdf");
+    await announcement.bringToFront();
+    await textOf(announcement).click();
+    await announcement.keyboard.type("请看 ");
+    await announcement.keyboard.press("Control+V");
+    await announcement.locator(".nb_fileField").waitFor();
+    await dropFiles(announcement, [photo], ".ProseMirror");
+    await announcement.locator("img[data-src^=https]").waitFor();
+    for (const key of ["Control+A", "Control+C"]) await announcement.keyboard.press(key);
+    await empty(announcement);
+  }
   const pipe = join(profile, "pipe.png");
   execFileSync("mkfifo", [pipe]);
   const halyx = { "Halyx Message": Buffer.from("1") };
@@ -156,12 +170,26 @@ test("whatever is pasted or dropped comes as far as the text can hold it, and do
       copy: put({ text: "x", html: `${hurt}<img src="file://${photo}"><iframe src="${strange}"></iframe>` }),
       message: text("x"),
       document: text("x"),
+      says: { message: leftOut, document: leftOut },
+    },
+    {
+      name: "a picture of a web page alone",
+      copy: put({ html: `<img src="${strange}">` }),
+      message: nothing,
+      document: nothing,
+      says: { message: leftOut, document: leftOut },
     },
     {
       name: "a post with a hostile text",
       copy: () => copyPost(hostileName, "[微笑]"),
       message: text(hostileName),
       document: text(`${hostileName}[微笑]`),
+    },
+    {
+      name: "an announcement",
+      copy: copyAnnouncement,
+      message: { text: expect.stringMatching(/^请看 方案\.pdf https:\S+\/s\?k=\S+$/), attached: 1 },
+      document: { text: "请看 方案.pdf", attached: 1 },
     },
     {
       name: "a message of Halyx",

@@ -1,10 +1,12 @@
 import type { Editor } from "@tiptap/core";
+import { Slice } from "@tiptap/pm/model";
 import type { EditorProps } from "@tiptap/pm/view";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { placeAt, setCaret, type Place } from "@/renderer/editor/documentCommands";
 import type { Put } from "@/renderer/editor/uploads/ArrivalPlaces";
 import type { useUploads } from "@/renderer/editor/uploads/useUploads";
 import type { FileFieldInfo } from "@/renderer/editor/fileFieldInfo";
+import { leftOutNote, picturesIn } from "@/renderer/editor/shared/picturesIn";
 import { useCopiedFiles } from "@/renderer/editor/useCopiedFiles";
 import { usePlatform } from "@/renderer/platform/platform";
 import { useFailureNote } from "@/renderer/platform/useFailureNote";
@@ -49,13 +51,24 @@ export function useIncoming(
     else addFiles(files, put);
   }
 
+  function tellLeftOut(html: string, taken: Slice): void {
+    let count = 0;
+    taken.content.descendants(({ type }) => {
+      if (type.name === "image") count++;
+    });
+    if (picturesIn(html).length > count) toast(leftOutNote);
+  }
+
   return {
-    handleDrop(view, event, _slice, isMoved) {
+    handleDrop(view, event, slice, isMoved) {
       const { dataTransfer } = event;
       if (isMoved || !dataTransfer) return false;
       const dragged = findAnnounced(dataTransfer);
       const files = [...dataTransfer.files];
-      if (dragged.length === 0 && files.length === 0) return false;
+      if (dragged.length === 0 && files.length === 0) {
+        tellLeftOut(dataTransfer.getData("text/html"), slice);
+        return false;
+      }
 
       const at = view.posAtCoords({ left: event.clientX, top: event.clientY })?.pos;
       const writing = editor();
@@ -70,12 +83,16 @@ export function useIncoming(
     },
     /** Posts have pictures of emoji, which stand for signs like "[微笑]". */
     transformPastedHTML: (html) => html.replaceAll(/<span data-atom="image"[^>]*data-character="([^"]*)".*?<\/span>/g, "$1"),
-    handlePaste(view, { clipboardData }) {
-      const html = clipboardData?.getData("text/html") ?? "";
-      if (!clipboardData || html.includes("data-pm-slice")) return false; // of an editor of ours
+    handlePaste(view, { clipboardData }, slice) {
+      if (!clipboardData) return false;
+      const html = clipboardData.getData("text/html");
       // Tables and texts of other programs often come with a picture of themselves.
       const { textContent } = new DOMParser().parseFromString(html, "text/html").body;
-      if ((textContent || clipboardData.getData("text/plain")).trim() !== "") return false;
+      const isOurs = html.includes("data-pm-slice"); // of an editor
+      if (isOurs || (textContent || clipboardData.getData("text/plain")).trim() !== "") {
+        tellLeftOut(html, slice);
+        return false;
+      }
       // Only now can they be read.
       const files = [...clipboardData.files];
       const bringsFolder = hasFolder(clipboardData);
@@ -91,6 +108,7 @@ export function useIncoming(
           view.pasteHTML(copied.html);
           await awaitArrival((putBelow) => addLocalFiles(files, bringsFolder, putBelow));
         } else if (files.length > 0) await addLocalFiles(files, bringsFolder, put);
+        else tellLeftOut(html, Slice.empty);
       };
       void awaitArrival(takeCopied);
       return true;

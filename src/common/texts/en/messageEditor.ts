@@ -47,6 +47,7 @@ export const messageEditor: Texts = {
   最多添加9张图片: "Up to 9 pictures",
   仅支持图片: "Only pictures can be added",
   图片上传限制10M: "Pictures can be up to 10 MB",
+  "部分图片未能粘贴，请单独复制这些图片": "Some pictures could not be pasted. Copy them one by one.",
   "上传图片失败，请重试": "A picture could not be uploaded. Try again.",
   复制失败: "Copying failed",
 };

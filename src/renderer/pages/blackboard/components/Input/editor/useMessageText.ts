@@ -42,6 +42,17 @@ function asOneText(pasted: string, _place: unknown, _isPlain: boolean, { state: 
   return new Slice(text === "" ? Fragment.empty : Fragment.from(schema.text(text)), 0, 0);
 }
 
+/** Files in an announcement or in notes: a message has their addresses, as when they are copied in the drive. */
+function withFileAddresses(pasted: string): string {
+  if (!pasted.includes("fileField")) return pasted;
+  const { body } = new DOMParser().parseFromString(pasted, "text/html");
+  for (const file of body.querySelectorAll<HTMLElement>('[data-atom="fileField"]')) {
+    const { filename = "", fileurl: address = "" } = file.dataset;
+    file.replaceWith(address === "" ? filename : `${filename} ${address} `);
+  }
+  return body.innerHTML;
+}
+
 /** Texts of documents have several: each becomes a line. */
 function inOneParagraph(pasted: Slice, { state: { schema } }: EditorView): Slice {
   const lines: Fragment[] = [];
@@ -82,6 +93,7 @@ export function useMessageText(place: Readonly<ShallowRef<HTMLElement | null>>, 
         scrollMargin: 20,
         scrollThreshold: 20,
         handlePaste: (_view, event) => options.onPaste(event),
+        transformPastedHTML: withFileAddresses,
         transformPasted: inOneParagraph,
         clipboardTextParser: asOneText,
       },

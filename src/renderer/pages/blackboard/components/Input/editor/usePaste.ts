@@ -1,5 +1,8 @@
 import type { RichMessage } from "@/common/contract/boardRecords";
 import type { CopiedContent } from "@/common/contract/shellModules";
+import { useMessages } from "@/renderer/components/overlay/overlays";
+import { leftOutNote, picturesIn } from "@/renderer/editor/shared/picturesIn";
+import { usePictureAddress } from "@/renderer/editor/usePictureAddress";
 import { noteTaken } from "@/renderer/files/drag/takenFiles";
 import { ownDragType } from "@/renderer/files/operations/useDropZone";
 import { useSystemClipboard } from "@/renderer/files/operations/useSystemClipboard";
@@ -44,6 +47,8 @@ export function usePaste({ put, caretTo, pictures, setCard, drive }: Host) {
   const { store } = useBoardWindow();
   const { realFiles } = useSystemClipboard();
   const tellFailure = useFailureNote();
+  const { toast } = useMessages();
+  const addressOf = usePictureAddress(() => {});
   const { blackboard: state } = store.state;
 
   /** One document can go with a message, and none with pictures: the others stay as addresses. */
@@ -69,16 +74,38 @@ export function usePaste({ put, caretTo, pictures, setCard, drive }: Host) {
     if (card !== "") return takeAll(await drive.pasteFromNimbra({ ...copied, files: realFiles(copied.files) }));
 
     const paths = realFiles(copied.files);
+    const tellLeftOut = (): unknown => !isOfHalyx && picturesIn(html).length > 0 && toast(leftOutNote);
     if (html !== "") {
       const hasMarks = state.LabSwitch["hide_markdown_rendering"] === 0;
       const read = readCopiedHtml({ html, isOfHalyx, files: paths }, { kindOf: drive.kindOf, hasMarks });
-      if (isOfHalyx || read.messages.some(({ contenttype }) => contenttype === 13)) return takeAll(read);
+      if (isOfHalyx || read.messages.some(({ contenttype }) => contenttype === 13)) {
+        tellLeftOut();
+        return takeAll(read);
+      }
     }
     if (paths.length > 0) return pictures.addPaths(paths);
     // Tables and texts bring a picture of themselves along.
-    if (text !== "") return put([{ text: withoutReturns(text) }]);
+    if (text !== "") {
+      tellLeftOut();
+      return put([{ text: withoutReturns(text) }]);
+    }
     if (image !== "") return pictures.addScreen(image);
     if (files.length > 0) await pictures.addFiles(files);
+    else tellLeftOut();
+  }
+
+  /** Of an announcement or of notes, where the drive server has them. */
+  async function addPicturesOf(html: string): Promise<void> {
+    const found = picturesIn(html);
+    const addresses = found.flatMap(({ dataset }) => addressOf(dataset["src"] ?? "") ?? []);
+    if (addresses.length < found.length) toast(leftOutNote);
+    const read = async (address: string, at: number): Promise<File> => {
+      const answer = await fetch(address);
+      if (!answer.ok) throw new Error(`a copied picture has not come: ${answer.status}`);
+      const content = await answer.blob();
+      return new File([content], `${at + 1}.png`, { type: content.type });
+    };
+    if (addresses.length > 0) await pictures.addFiles(await Promise.all(addresses.map(read)));
   }
 
   /** What the browser has told counts when it has read another clipboard. */
@@ -128,7 +155,11 @@ export function usePaste({ put, caretTo, pictures, setCard, drive }: Host) {
     /** Whether it is dealt with here. */
     onPaste({ clipboardData }: ClipboardEvent): boolean {
       const html = clipboardData?.getData("text/html") ?? "";
-      if (!clipboardData || html.includes("data-pm-slice")) return false; // of an editor of ours: it comes as it was
+      if (!clipboardData) return false;
+      if (html.includes("data-pm-slice")) {
+        if (picturesIn(html).length > 0) pictures.awaitArrival(bring(addPicturesOf(html)));
+        return false; // the text of an editor of ours comes as it was
+      }
       const text = clipboardData.getData("text/plain");
       const files = [...clipboardData.files];
       if (html === "" && files.length === 0 && text !== "") put([{ text: withoutReturns(text) }]);
