@@ -38,7 +38,7 @@ export function createMemberFiles(signIn: SignIn, parts: Parts) {
   const disk = new FileUtils(() => signIn.driveRoot, parts.shell, whiteList);
   const local = createLocalFiles(signIn, disk, broadcast);
   signIn.onEnd(() => disk.close().then(() => local.copies.close()));
-  const boxes = new DriveBoxes(invokeShell);
+  const boxes = new DriveBoxes(invokeShell, local.privateFolder);
   const server = new ServerWatch(events, async () => {
     const { url, cacertPath: authorityFile } = await parts.getServer();
     const { status } = await parts.road.read(url, { authorityFile, timeoutMs: longestAnswerMs, signal: signIn.signal });

@@ -37,6 +37,11 @@ export class PrivateFolder {
     return this.placeOf(path) === path;
   }
 
+  /** As a member reads it. */
+  describe(path: string): string {
+    return relative(this.disk.getDriveRoot(), path);
+  }
+
   /** Where it goes from a place in the drive folder. */
   placeOf(path: string): string {
     const [company = "", ...names] = relative(this.disk.getDriveRoot(), path).split(sep);

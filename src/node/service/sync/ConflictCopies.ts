@@ -61,7 +61,7 @@ export class ConflictCopies {
       const row = await signIn.tables.files.getFileItemById(id);
       if (!row || row.diskPath === "") return;
       const kept = await this.putAsidePrivately(row);
-      if (kept) boxes.showKeptAside(kept, kept);
+      if (kept) boxes.showKeptAside(kept);
       else if (kept === undefined) fileEvents.emit("PLACES_DOUBTED", [disk.copyPath(row)]);
     } catch (error) {
       this.log.error("an edit that was refused is left for the next comparison", fileId, error);

@@ -3,6 +3,7 @@ import type { MessageBox } from "@/common/contract/mainService";
 import { Logger } from "@/common/logsink";
 import type { InvokeShell } from "@/node/lib/invoke";
 import { together } from "@/node/lib/together";
+import type { PrivateFolder } from "@/node/service/copies/PrivateFolder";
 import { FsWatchEventLevel } from "@/node/service/sync/fsEvents";
 
 /** While a disk stays full the sync drive finds that out every minute. */
@@ -67,7 +68,6 @@ const boxes = {
 } satisfies Record<string, MessageBox>;
 
 type DriveBox = keyof typeof boxes;
-type Kept = { readonly path: string; readonly shown: string };
 
 /** Tells the member why a change in the drive folder was not taken over. Nobody waits for the answer, and of a kind one is open at a time. */
 export class DriveBoxes {
@@ -85,7 +85,10 @@ export class DriveBoxes {
   /** When it was found full last, by `performance.now()`. */
   private fullAt = -Infinity;
 
-  constructor(private readonly invokeShell: InvokeShell) {}
+  constructor(
+    private readonly invokeShell: InvokeShell,
+    private readonly privateFolder: Pick<PrivateFolder, "describe" | "holds">,
+  ) {}
 
   /** `x` is what the message names. */
   show(name: DriveBox, x = ""): void {
@@ -126,25 +129,27 @@ export class DriveBoxes {
    * A member has changed a file that they may only read. Those that come while a box is open share the next one; also at a start, or their
    * work would be lost from sight.
    */
-  showKeptAside(path: string, shown = inItsFolder(path)): void {
-    void this.askKeptAside({ path, shown });
+  showKeptAside(path: string): void {
+    void this.askKeptAside(path);
   }
 
   /** The same of what must not go up: not all who would see it in the space may read it. */
   showKeptPrivate(path: string): void {
-    void this.askKeptPrivate({ path, shown: path });
+    void this.askKeptPrivate(path);
   }
 
-  private readonly askKeptAside = together<Kept>((files) => this.askWhere("keptAside", files));
-  private readonly askKeptPrivate = together<Kept>((files) => this.askWhere("keptPrivate", files));
+  private readonly askKeptAside = together<string>((paths) => this.askWhere("keptAside", paths));
+  private readonly askKeptPrivate = together<string>((paths) => this.askWhere("keptPrivate", paths));
 
   /** Never fails. */
-  private async askWhere(name: DriveBox, files: readonly Kept[]): Promise<void> {
-    const others = files.length > mostNamed ? ["…"] : [];
-    const answer = await this.ask(name, [...files.slice(0, mostNamed).map(({ shown }) => shown), ...others].join("\n"));
+  private async askWhere(name: DriveBox, paths: readonly string[]): Promise<void> {
+    const { privateFolder } = this;
+    const shown = paths.map((path) => (privateFolder.holds(path) ? privateFolder.describe(path) : inItsFolder(path)));
+    const others = paths.length > mostNamed ? ["…"] : [];
+    const answer = await this.ask(name, [...shown.slice(0, mostNamed), ...others].join("\n"));
     if (answer !== 1) return;
-    await this.invokeShell("mainService.showInFolder", [files[0]!.path]).catch((error: unknown) =>
-      this.log.warn("a member's version is not shown", files[0]!.path, error),
+    await this.invokeShell("mainService.showInFolder", [paths[0]!]).catch((error: unknown) =>
+      this.log.warn("a member's version is not shown", paths[0], error),
     );
   }
 

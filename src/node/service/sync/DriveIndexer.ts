@@ -335,7 +335,7 @@ export class DriveIndexer {
   private async keepAside(row: FileItem, source: string): Promise<void> {
     const path = await this.parts.conflicts.putAside(row, source);
     if (!path) return;
-    this.parts.boxes.showKeptAside(path, this.parts.local.privateFolder.holds(path) ? path : undefined);
+    this.parts.boxes.showKeptAside(path);
     await ExtendedAttributeHelper.setReadOnlyFile(path);
   }
 

@@ -77,7 +77,7 @@ test.each(["as a whole", "folder by folder"])(
     await settle(member);
     const kept = { "资料/d.txt": "mine", "资料/Gehälter/liste.txt": "mine", "资料/Gehälter/new.txt": "mine" };
     expect(keptHere()).toEqual(kept);
-    for (const name of ["d.txt", "Gehälter"]) expect(told()).toContain(join(`${member.folder}（仅本机）`, "资料", name));
+    for (const name of ["d.txt", "Gehälter"]) expect(told()).toContain(join("Acme（仅本机）", "资料", name));
     expect(await seenBy(third)).toEqual(["deleted.txt", "gone", "inner.txt"]);
 
     writeSync(held, "later");
