@@ -124,8 +124,11 @@ export class PageOpener {
 
   private async openWindow(process: BrowserProcess, anchor: Target, claim: WindowClaim | undefined): Promise<OpenedPage> {
     const page = new Promise<Target>((resolve) => (this.awaited = { opener: anchor, take: resolve }));
-    // In a world of its own, since a page's `window.open` asks the shell.
-    const { executionContextId } = await anchor.send("Page.createIsolatedWorld", { frameId: anchor.info.targetId });
+    // In a world of its own, since a page's `window.open` asks the shell. Without a name each window would leave another one.
+    const { executionContextId } = await anchor.send("Page.createIsolatedWorld", {
+      frameId: anchor.info.targetId,
+      worldName: "opener",
+    });
     // Without a gesture the popup is refused silently.
     await anchor.run(openPopup, { userGesture: true, contextId: executionContextId });
     return { process, target: await page, xWindow: await claim?.window };
