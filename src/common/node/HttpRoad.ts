@@ -31,7 +31,8 @@ export class HttpRoad {
   /** Stays as the last certificate error has set it. */
   protected trustMode: TrustMode;
   private isTrustInDoubt: boolean;
-  private readonly used = new Set<Agent>();
+  /** The last one for each server and its authority. Those before it are not used again. */
+  private readonly used = new Map<string, Agent>();
 
   constructor(
     private readonly proxy: Pick<Proxy, "getProxyConfig">,
@@ -61,13 +62,13 @@ export class HttpRoad {
   /** For web sockets, whose owner tells `learnFrom` why one has failed. */
   async findAgent(address: string | URL, authorityFile = ""): Promise<Agent> {
     const agent = await this.chooseAgent(address, authorityFile);
-    this.used.add(agent);
+    this.used.set(`${new URL(address).origin} ${authorityFile}`, agent);
     return agent;
   }
 
   /** When the network has changed, kept connections lead nowhere, and a request on one would wait until its time is over. */
   closeIdle(): void {
-    for (const agent of this.used)
+    for (const agent of this.used.values())
       for (const sockets of Object.values(agent.freeSockets)) for (const socket of sockets ?? []) socket.destroy();
   }
 

@@ -37,6 +37,19 @@ test("without a proxy: the system's renewed root takes the place of the expired 
   await expect(reads(proxy, "ALL_CA_EXPECT_EXPIRED")).resolves.toBe("served");
 });
 
+test("a certificate that fails again and again makes up no new list of roots until the system has others", async () => {
+  let roots = [network.certificate.expiredAuthority];
+  const proxy = new Proxy(
+    async () => ({ switch: "off" }),
+    async () => [...roots],
+  );
+  const agentAfterError = async () => (await proxy.getProxyConfig("ALL_CA", { isCerError: true })).httpsAgent;
+  const first = await agentAfterError();
+  expect(await agentAfterError()).toBe(first);
+  roots = [network.certificate.authority];
+  expect(await agentAfterError()).not.toBe(first);
+});
+
 test("a failed read of the setting is forgotten; a good one is kept until the setting changes", async () => {
   const setting = { switch: "on", type: "http", host: "10.0.0.1", port: 80, username: "u", password: "" } as const;
   const readSetting = vi.fn(async () => setting).mockRejectedValueOnce(new Error("service is starting"));

@@ -2,6 +2,7 @@ import { type Agent as PlainAgent } from "node:http";
 import { Agent } from "node:https";
 import { isIPv6 } from "node:net";
 import { createSecureContext, rootCertificates, type SecureContext } from "node:tls";
+import { isDeepStrictEqual } from "node:util";
 import { ca } from "@quorvane/cross-ca";
 import type { ProxySetting } from "@/common/contract/mainService";
 import { Logger } from "@/common/logsink";
@@ -27,15 +28,15 @@ export type RequestAgents = {
 /** For agents: most servers leave an idle connection open for longer, and none is used in the moment in which it is closed. */
 export const keptAlive = { keepAlive: true, timeout: 30_000 } as const;
 
-/** A list of trusted roots, made up once: that takes some 40 ms. */
-type Trust = { readonly rootCount: number; readonly secureContext?: SecureContext; readonly agent: Agent };
+/** A list of trusted roots, made up once: that takes some 40 ms, and a megabyte. */
+type Trust = { readonly roots: readonly string[]; readonly secureContext?: SecureContext; readonly agent: Agent };
 
 /** How this process's clients reach the network: the user's proxy, and the roots that they trust. One a process. */
 export class Proxy {
   private readonly log = new Logger("common~/Proxy");
   private readonly plainAgent = new Agent(keptAlive);
   private reading?: Promise<ProxyRecord | null>;
-  private all: Trust = { rootCount: 0, agent: this.plainAgent };
+  private all: Trust = { roots: [], agent: this.plainAgent };
   private merged: Trust = this.all;
   private merging?: Promise<Trust>;
   private renewing?: Promise<void>;
@@ -63,8 +64,8 @@ export class Proxy {
   async getCAList(): Promise<void> {
     const systemRoots = this.readSystemRoots();
     await Promise.all([this.renewAll(systemRoots), this.renewMerged(systemRoots)]);
-    this.log.info("getProxyConfig info totalCa", this.all.rootCount);
-    this.log.info("getProxyConfig info totalExpectExpiredCa", this.merged.rootCount);
+    this.log.info("getProxyConfig info totalCa", this.all.roots.length);
+    this.log.info("getProxyConfig info totalExpectExpiredCa", this.merged.roots.length);
   }
 
   async getProxyConfig(mode?: TrustMode, options: { readonly isCerError?: boolean } = {}): Promise<RequestAgents> {
@@ -77,7 +78,7 @@ export class Proxy {
     if (mode === "ALL_CA") this.current = this.all;
     if (mode === "ALL_CA_EXPECT_EXPIRED") this.current = this.merged;
     if (proxy) return await this.findAgentsThrough(proxy);
-    if (this.current.rootCount === 0) return { httpsAgent: this.plainAgent };
+    if (this.current.roots.length === 0) return { httpsAgent: this.plainAgent };
     return { httpsAgent: mode === "ALL_CA_EXPECT_EXPIRED" ? this.merged.agent : this.all.agent };
   }
 
@@ -112,7 +113,7 @@ export class Proxy {
     } catch (error) {
       this.log.error("getProxyConfig totalCa error", error);
     }
-    this.all = trustIn(roots);
+    if (!isDeepStrictEqual(roots, this.all.roots)) this.all = trustIn(roots);
   }
 
   /** Once a process, unless it fails. */
@@ -152,5 +153,5 @@ async function merge(systemRoots: Promise<readonly string[]>): Promise<Trust> {
 
 function trustIn(roots: readonly string[]): Trust {
   const secureContext = createSecureContext({ ca: [...roots] });
-  return { rootCount: roots.length, secureContext, agent: new Agent({ ...keptAlive, secureContext }) };
+  return { roots, secureContext, agent: new Agent({ ...keptAlive, secureContext }) };
 }
