@@ -191,7 +191,8 @@ test("a picture is cut and pasted with its text and by itself", async () => {
   await expect.poll(blocks).toEqual(["oben", "*", "unten"]);
   await text().locator("img").click();
   await press("Control+X", "Control+End", "Enter", "Control+V");
-  await expect.poll(async () => (await blocks()).filter(Boolean)).toEqual(["oben", "unten", "*"]);
+  await type("darunter"); // a picture that is selected would give way to it
+  await expect.poll(async () => (await blocks()).filter(Boolean)).toEqual(["oben", "unten", "*", "darunter"]);
   expect(await text().locator("img").getAttribute("data-src")).toBe("https://drive.test/picture");
 });
 
@@ -214,6 +215,18 @@ test("what is typed below a divider or picture with which the text begins stands
   await expect.poll(blocks).toEqual(["*", ""]);
   await type("b");
   expect(await blocks()).toEqual(["*", "b"]);
+});
+
+test("below a pasted table at the end the text goes on", async () => {
+  const { page, openPage } = gallery;
+  const other = await openPage();
+  await other.setContent("<table><tr><td>a</td><td>b</td></tr></table>");
+  for (const key of ["Control+A", "Control+C"]) await other.keyboard.press(key);
+  await other.close();
+  await page.bringToFront();
+  await press("Control+V", "Control+End");
+  await type("darunter");
+  expect((await blocks()).at(-1)).toBe("darunter");
 });
 
 test("an uploaded picture stays as it is through undo and redo, and the text can be saved once it has ended", async () => {

@@ -1,5 +1,6 @@
 import type { Editor, JSONContent } from "@tiptap/core";
-import { NodeSelection, Selection, type EditorState } from "@tiptap/pm/state";
+import type { Node } from "@tiptap/pm/model";
+import { NodeSelection, Selection, type EditorState, type Transaction } from "@tiptap/pm/state";
 import type { FileFieldInfo } from "@/renderer/editor/fileFieldInfo";
 
 type Chain = ReturnType<Editor["chain"]>;
@@ -13,11 +14,25 @@ export function changeText(editor: Editor): Chain {
   return editor.chain().scrollIntoView();
 }
 
+const emptyLine = ({ doc }: Transaction): Node => doc.type.schema.node("paragraph");
+
 /** Below a table or a picture at the end nobody could go on writing. */
-const keepLastLine = (chain: Chain): Chain =>
-  chain.command(({ tr, state }) => {
-    const last = tr.doc.lastChild;
-    if (last?.isLeaf || last?.type.name === "table") tr.insert(tr.doc.content.size, state.schema.node("paragraph"));
+export function keepLastLine(change: Transaction): void {
+  const last = change.doc.lastChild;
+  if (last?.isLeaf || last?.type.name === "table") change.insert(change.doc.content.size, emptyLine(change));
+}
+
+/** The next letter would take the place of a picture that is selected, or of a line below it. */
+export function leavePicture(change: Transaction): void {
+  if (!(change.selection instanceof NodeSelection)) return;
+  const { to, $to } = change.selection;
+  if (!$to.nodeAfter || $to.nodeAfter.isLeaf) change.insert(to, emptyLine(change));
+  change.setSelection(Selection.near(change.doc.resolve(to)));
+}
+
+const then = (chain: Chain, ...steps: ReadonlyArray<(change: Transaction) => void>): Chain =>
+  chain.command(({ tr }) => {
+    for (const step of steps) step(tr);
     return true;
   });
 
@@ -26,20 +41,11 @@ export type Place = Readonly<Record<"from" | "to", number>>;
 
 /** The caret goes behind it. */
 export const insertContent = (chain: Chain, { from, to }: Place, content: JSONContent | JSONContent[]): boolean =>
-  keepLastLine(chain.insertContentAt({ from, to }, content))
-    .command(({ tr, state }) => {
-      if (!(tr.selection instanceof NodeSelection)) return true;
-      // The next letter would take the place of a picture that is selected, or of a line below it.
-      const { to, $to } = tr.selection;
-      if (!$to.nodeAfter || $to.nodeAfter.isLeaf) tr.insert(to, state.schema.node("paragraph"));
-      tr.setSelection(Selection.near(tr.doc.resolve(to)));
-      return true;
-    })
-    .run();
+  then(chain.insertContentAt({ from, to }, content), keepLastLine, leavePicture).run();
 
 /** While the member writes elsewhere. */
 export const insertBeside = (editor: Editor, { from, to }: Place, content: JSONContent[]): boolean =>
-  keepLastLine(editor.chain().insertContentAt({ from, to }, content, { updateSelection: false })).run();
+  then(editor.chain().insertContentAt({ from, to }, content, { updateSelection: false }), keepLastLine).run();
 
 const insertHere = (editor: Editor, content: JSONContent): boolean =>
   insertContent(changeText(editor), editor.state.selection, content);
@@ -47,7 +53,7 @@ const insertHere = (editor: Editor, content: JSONContent): boolean =>
 /** Puts something where the text is written. */
 export const insertions = {
   table: (editor: Editor, rows: number, cols: number): boolean =>
-    keepLastLine(changeText(editor).insertTable({ rows, cols, withHeaderRow: false })).run(),
+    then(changeText(editor).insertTable({ rows, cols, withHeaderRow: false }), keepLastLine).run(),
   codeBlock: (editor: Editor): boolean => insertHere(editor, { type: "codeBlock" }),
   divider: (editor: Editor): boolean => insertHere(editor, { type: "horizontalRule" }),
   pageBreak: (editor: Editor): boolean => !isInTable(editor) && insertHere(editor, { type: "pageBreak" }),

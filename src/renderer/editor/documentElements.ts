@@ -6,6 +6,7 @@ import { CaretInEmptyLine } from "@/renderer/editor/elements/CaretInEmptyLine";
 import { fileField } from "@/renderer/editor/elements/fileField";
 import { PageBreak } from "@/renderer/editor/elements/PageBreak";
 import { Picture, type PictureOptions } from "@/renderer/editor/elements/Picture";
+import { RoomToWrite } from "@/renderer/editor/elements/RoomToWrite";
 import { tables } from "@/renderer/editor/elements/tables";
 import { CompositionOverSelection } from "@/renderer/editor/shared/CompositionOverSelection";
 import { KeyAfterFocus } from "@/renderer/editor/shared/KeyAfterFocus";
@@ -60,4 +61,5 @@ export const documentElements = ({ canTick, ...pictures }: Partial<PageOfDocumen
   CompositionOverSelection,
   KeyAfterFocus,
   CaretInEmptyLine,
+  RoomToWrite,
 ];
