@@ -63,7 +63,10 @@ export const FileManager = {
   getTooLargePaths: new Call<(paths: readonly string[]) => Promise<readonly string[]>>(lasting),
   /** Which of these are folders. */
   getFolderPaths: new Call<(paths: readonly string[]) => Promise<readonly string[]>>(lasting),
-  /** What is stored of a folder, or of the top of a space, under one of the names. Letter case does not count. */
+  /**
+   * What is stored of a folder, or of the top of a space, under one of the names. Letter case does not count. Of a folder `store_id` stands for
+   * all that is in it.
+   */
   getNamesakes: new Call<(folderId: string, names: readonly string[]) => Promise<readonly FileRow[]>>(lasting),
   newUploadFileWithPaths: new Call<
     (paths: Ids, spaceId: string, folderId: string, source: string) => Promise<{ readonly fileItemLocalIds: readonly number[] }>

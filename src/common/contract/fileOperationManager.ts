@@ -29,7 +29,7 @@ export type OperationRecord = {
 /** What the server has left out of a copy, for the member may not have it. */
 export type LeftOut = { readonly copy_fail_files: ReadonlyArray<{ readonly file_id: string; readonly name: string }> };
 
-/** The entries whose place may be taken: their ids, with the versions that the member has been asked about. */
+/** The entries whose place may be taken: their ids, with the versions that the member has been asked about, as `getNamesakes` tells them. */
 export type Replaceable = Readonly<Record<string, string>>;
 
 /** Names that were not replaced, for their files have changed since. Both stay. */

@@ -1,6 +1,7 @@
 import { basename, join } from "node:path";
 import { MSG_FILE, SyncFlag, TransformSubState, VersionState } from "@/common/constants/fileItem";
 import type { ServiceOf } from "@/common/contract/calls";
+import { readFolderVersion } from "@/node/service/file/readFolderVersion";
 import type { FileHistoryRecord, PathSegment } from "@/common/contract/fileManager";
 import type { SseMessage } from "@/common/contract/sseMessages";
 import { foldName } from "@/common/foldName";
@@ -235,7 +236,9 @@ export class FileManager implements ServiceOf<"FileManager"> {
     const wanted = new Set(names.map(foldName));
     const stored = await files.listFileFieldsByParentId(["local_id", "name"], folderId);
     const ids = stored.flatMap(({ local_id, name }) => (wanted.has(foldName(String(name))) ? Number(local_id) : []));
-    return ids.length > 0 ? files.getFileItemByLocalIds(ids) : [];
+    const namesakes = ids.length > 0 ? await files.getFileItemByLocalIds(ids) : [];
+    for (const row of namesakes) if (row.isDirectory()) row.store_id = await readFolderVersion(this.tables, row);
+    return namesakes;
   }
 
   updateUploadMission(changes: Parameters<ServiceOf<"FileManager">["updateUploadMission"]>[0]): Promise<void> {

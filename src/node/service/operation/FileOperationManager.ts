@@ -17,6 +17,7 @@ import { FileOperatorTask, operatorKinds } from "@/node/service/operation/FileOp
 import { FileUploadOperationTask } from "@/node/service/operation/FileUploadOperationTask";
 import { listContent, type FolderReplacements } from "@/node/service/operation/FolderReplacements";
 import type { MissionInitiator } from "@/node/service/file/MissionInitiator";
+import { readFolderVersion } from "@/node/service/file/readFolderVersion";
 import { TransferTask, type TransferMissions } from "@/node/service/operation/TransferTask";
 
 /** Long enough to be read. */
@@ -31,7 +32,7 @@ export type OperationParts = {
   readonly replacements: Pick<FolderReplacements, "begin" | "finish" | "giveUp" | "list" | "settle">;
   readonly initiator: Pick<MissionInitiator, "uploadFilePaths" | "expectFolders">;
   readonly server: Pick<ServerWatch, "noteLoss" | "onReturn">;
-  readonly request: Pick<FileListRequest, "fetch">;
+  readonly request: Pick<FileListRequest, "fetch" | "fetchDirRecursively">;
   readonly isInDrive: (path: string) => boolean;
   /** Tells the pages. */
   readonly broadcast: (message: SseMessage) => void;
@@ -234,12 +235,18 @@ export class FileOperationManager implements ServiceOf<"FileOperationManager"> {
       const inTheWay = taken.get(keyOf(row));
       if (!inTheWay) continue;
       taken.delete(keyOf(row));
-      if (replaceable[inTheWay.file_id] === inTheWay.store_id) pairs.push([row, inTheWay]);
+      if (await this.isAsShown(inTheWay, replaceable[inTheWay.file_id])) pairs.push([row, inTheWay]);
       else kept.push(inTheWay.name);
     }
     pairs.sort(([one], [other]) => Number(other.isDirectory()) - Number(one.isDirectory()));
     const replacing = new Set(pairs.map(([{ file_id }]) => file_id));
     return { pairs, kept, others: fileIds.filter((id) => !replacing.has(id)) };
+  }
+
+  private async isAsShown(row: FileItem, version: string | undefined): Promise<boolean> {
+    if (!row.isDirectory() || !version) return version === row.store_id; // of a folder that was never listed nobody knows more
+    await this.parts.request.fetchDirRecursively(row.local_id!, true);
+    return version === (await readFolderVersion(this.parts.signIn.tables, row));
   }
 
   private async createOperation(kind: keyof typeof operatorKinds, fileIds: readonly string[]): Promise<FileOperatorTask> {

@@ -43,7 +43,7 @@ async function openSpace() {
   member.signIn.told.splice(0);
   return {
     /** All that was made above is older. */
-    begin: (askedAt = Date.now() + 5_000) =>
+    begin: (askedAt = Date.now() + 60_000) =>
       member.FileOperationManager.replaceFolder(oldId, source, spaceId, spaceId, "Client", askedAt),
     /** "folder/file" in small letters, but for folders that hold something. */
     paths: async (): Promise<readonly string[]> => {

@@ -117,8 +117,8 @@ export class FolderReplacements {
   /** The member has not seen what others have done in it meanwhile. Both times are the server's. */
   private async hasChangedSince(folder: FileItem, timeS: number): Promise<boolean> {
     await this.parts.request.fetchDirRecursively(folder.local_id!, true);
-    const files = await this.parts.signIn.tables.files.getFieldsOfFilesInside(["mtime"], folder);
-    return files.some(({ mtime }) => mtime > timeS);
+    const entries = await this.parts.signIn.tables.files.getFieldsOfEntriesInside(["mtime"], folder);
+    return entries.some(({ mtime }) => mtime > timeS);
   }
 
   private async keepBoth(replacement: FolderReplacement): Promise<void> {

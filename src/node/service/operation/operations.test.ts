@@ -32,7 +32,7 @@ import type { MissionItem } from "@/node/service/transfer/MissionItem";
 import type { SaveAsFollower } from "@/node/service/transfer/SaveAs";
 import { openMemberAt, openTestMember, type TestMember } from "@/node/service/member.fixture";
 
-const { kEntryDir: kind } = Vldiskfilecomm_EntryType;
+const { kEntryDir: kind, kEntryWordV2 } = Vldiskfilecomm_EntryType;
 const { SUCCESS, FAIL } = OPERATION_STATUS;
 let folder: string;
 let member: TestMember;
@@ -374,7 +374,7 @@ test("copies for the member count those that were here, and name the one that fa
 test("a folder's online documents are named when it has been copied, and the card waits to be read", async () => {
   const { control, vid, FileOperationManager } = member;
   const folderId = await control.addFile(vid, spaceId, "资料", { kind });
-  await control.addFile(vid, spaceId, "计划", { folderId, kind: Vldiskfilecomm_EntryType.kEntryWordV2 });
+  await control.addFile(vid, spaceId, "计划", { folderId, kind: kEntryWordV2 });
   await control.putFile(vid, spaceId, "a.txt", Buffer.from("a"), { folderId });
   await rowsOf();
   await FileOperationManager.download([folderId], mkdtempSync(join(folder, "to-")));
@@ -494,6 +494,32 @@ test("entries of the same name and kind are replaced, others come beside them", 
   await expect(FileOperationManager.cutReplace([mine], corpId, to, spaceId, shown)).rejects.toThrow();
   await ended(FAIL);
   expect(lastRecord()).toMatchObject({ operateTitle: "正在剪切", operateType: OPERATE_TYPE.CUT, fileTitle: "Plan.txt" });
+});
+
+test.each([
+  { what: "nothing", add: async () => {}, kept: [] },
+  {
+    what: "a file",
+    add: (folderId: string) => member.control.addFile(member.colleague, spaceId, "later.txt", { folderId }),
+    kept: ["资料"],
+  },
+  {
+    what: "a document",
+    add: (folderId: string) => member.control.addFile(member.colleague, spaceId, "later", { folderId, kind: kEntryWordV2 }),
+    kept: ["资料"],
+  },
+])("a folder gives way to a copied one when a colleague has added $what while the member was asked", async ({ add, kept }) => {
+  const { control, vid, corpId, FileManager, FileOperationManager } = member;
+  const from = await control.addFile(vid, spaceId, "from", { kind });
+  const mine = await control.addFile(vid, spaceId, "资料", { kind, folderId: from });
+  const old = await control.addFile(vid, spaceId, "资料", { kind });
+  await control.putFile(vid, spaceId, "old.txt", Buffer.from("old"), { folderId: old });
+  await rowsOf();
+  const [asked] = await FileManager.getNamesakes(spaceId, ["资料"]);
+  await add(old);
+  const shown = { [old]: asked!.store_id };
+  expect(await FileOperationManager.copyReplace([mine], corpId, spaceId, spaceId, shown)).toMatchObject({ kept });
+  expect((await pathsOnServer()).includes("资料/old.txt")).toBe(kept.length > 0);
 });
 
 test.each([

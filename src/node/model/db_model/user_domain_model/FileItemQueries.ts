@@ -598,6 +598,15 @@ export class FileItemQueries extends TableController<FileItem> {
     return (await this.findFields(columns, isFileBelow, subtreeOf(folder))) as never;
   }
 
+  /** With online documents; without folders, and without what is still on its way up. */
+  async getFieldsOfEntriesInside<Column extends FileColumn>(
+    columns: readonly Column[],
+    folder: FileItem,
+  ): Promise<Array<Pick<FileItem, Column>>> {
+    const condition = `${inSubtree} and ${isShown} and file_type<>${kEntryDir} and file_id<>''`;
+    return (await this.findFields(columns, condition, subtreeOf(folder))) as never;
+  }
+
   getUnDownloadFilesInsideCertainFolderRecursively(folder: FileItem): Promise<FileItem[]> {
     const condition = `${inSubtree} and ${isLive} and file_type=${kEntryFile} and versionState<>? ${shallowestFirst}`;
     return this.find(condition, [...subtreeOf(folder), VersionState.Synced_UpToDate]);
