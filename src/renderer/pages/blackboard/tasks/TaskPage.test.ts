@@ -92,6 +92,18 @@ test("what somebody types in the title survives a colleague's change, and is tri
   expect(root.textContent).toContain("封样 and");
 });
 
+test("a title that can't be saved stays in its open field, and is tried again when the task is left", async () => {
+  const { server, click, type, enter, goTo, find } = await open([{ title: "封样" }, { title: "复测" }]);
+  await click("封样");
+  await type("textarea", "封样二");
+  server.refuseNext();
+  await enter("textarea");
+  await vi.waitFor(() => expect(find<HTMLTextAreaElement>("textarea")?.value).toBe("封样二"));
+  server.changes();
+  await goTo("2");
+  expect(server.changes()).toEqual([change("c0", { text_value: "封样二" })]);
+});
+
 test("a change shows at once, and goes back when the server refuses it", async () => {
   const { server, click, root } = await open([{ title: "封样", priority: 1 }]);
   const answer = server.hold();
