@@ -13,7 +13,7 @@ vi.mock("@/renderer/editor/DocEditor.vue", () => ({
     emits: ["change"],
     setup(_props, { attrs, emit, expose, slots }) {
       editor.write = (written) => emit("change", written);
-      expose({ forget: editor.forget });
+      expose({ forget: editor.forget, focus: () => {} });
       return () => {
         editor.props = attrs;
         return h("div", slots["beside"]?.());
