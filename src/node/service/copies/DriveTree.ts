@@ -127,6 +127,17 @@ export class DriveTree {
     });
   }
 
+  /** The copy of a deleted folder leaves its place to another one, with all that is in it. */
+  stepAside(folder: FileItem): Promise<void> {
+    return this.disk.inTurn(async () => {
+      const known = await this.files.getFileItemById(folder.local_id!);
+      const path = known ? this.disk.copyPath(known) : "";
+      if (!known || !(await this.disk.findCopy(path, true))) return;
+      const free = await this.findFreePath(known, path);
+      if ((await this.disk.rename(path, free)) === "done") await this.noteMoved(known, relative(this.spaceFolder(known), free));
+    });
+  }
+
   /**
    * From now on and until `act` has ended the member's files at these places stay there, and no others come: they are about to go up, and
    * what came would go up in their stead.

@@ -226,11 +226,12 @@ export class FileOperator implements ServiceOf<"FileOperator"> {
 
   /** What the member has put into it and is not up can't come from the recycle bin: it stays, and goes up as new. */
   private async makeWay(row: FileItem): Promise<boolean> {
-    const { copies } = this.needs.local;
+    const { copies, tree } = this.needs.local;
     if (!row.isDirectory()) return copies.makeWay(row);
     if (!(await copies.holdsUnsent(row))) return copies.remove(row);
     const below = await this.tables.files.getAllChildrenUnderCertainFolder(row);
-    await this.mover.noteDeleted(below.filter(({ file_id }) => file_id !== ""));
+    await this.mover.noteDeleted([row, ...below.filter(({ file_id }) => file_id !== "")]);
+    await tree.stepAside(row);
     return false;
   }
 
