@@ -202,6 +202,11 @@ test("what was saved just before its folder is deleted goes up first, or the mem
   expect(await manager.sendEdits([id])).toBe(false);
   await control.behave();
   write("other.txt", "gets through"); // and the others follow
+  await settle(member);
+  expect(await manager.sendEdits([id])).toBe(true);
+  await refuseUploads(-9003);
+  write("leaving/new.txt", "new");
+  await expect.poll(() => manager.sendEdits([id]), patience).toBe(false);
 });
 
 test("an edit that is not up stays when something else takes the place of its file or folder", async () => {
