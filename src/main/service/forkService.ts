@@ -26,6 +26,7 @@ export function forkService(app: App, shellStartTime: number, { config, socket, 
       env: {
         ...process.env,
         ...Object.fromEntries(Object.entries(config).map(([name, port]) => [name, String(port)])),
+        UV_THREADPOOL_SIZE: "16", // a network disk that does not answer keeps a thread for each file that is asked for
         MALLOC_ARENA_MAX: "2", // else each of its threads has a part of the memory to itself, and gives little of it back
         NODE_HTTP_IPC_TOKEN: String(httpIpcToken), // other users can read arguments, but no environment
       },

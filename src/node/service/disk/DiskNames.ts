@@ -18,16 +18,51 @@ const triedName = ".names";
 /** No ending on Windows. */
 const oddEnding = ".a:b?";
 
+/** A network disk can stand still for as long as it likes, and the store waits for whoever asks. */
+const patienceMs = 1_000;
+/** The first time it may have to wake up. */
+const firstPatienceMs = 10_000;
+
+type Asked = { readonly identity: string; readonly sinceMs: number; readonly rules: Promise<NameRules> };
+
 /** Finds out what the disk of the drive folder makes of names. */
 export class DiskNames {
   /** Of the last drive folder that could be tried. */
   private tried = { identity: "", platform: process.platform };
 
+  /** What the disk was asked and has not answered yet: each question keeps one of the few threads for files. */
+  private asked?: Asked;
+  /** Of the last drive folder that somebody held. */
+  private known?: { readonly identity: string; readonly rules: NameRules };
+
   constructor(private readonly root: DriveRoot) {}
 
+  /** A disk that does not answer is as it was. Fails when nobody knows that: names by other rules would be renamed later. */
   async read(): Promise<NameRules> {
-    const [foldsNames, platform] = await Promise.all([this.foldsNames(), this.findPlatform()]);
-    return { foldsNames, platform };
+    const { identity } = this.root;
+    // As long as nobody holds the folder, that path may be an empty mount point.
+    const known = identity !== "" && this.known?.identity === identity ? this.known.rules : undefined;
+    if (this.asked?.identity !== identity) this.asked = this.ask(identity);
+    const { sinceMs, rules } = this.asked;
+    const endMs = sinceMs + (known ? patienceMs : firstPatienceMs);
+    const answer = (await within(endMs - performance.now(), rules)) ?? known;
+    if (!answer) throw new Error("the disk of the drive folder does not answer");
+    return answer;
+  }
+
+  private ask(identity: string): Asked {
+    const find = async (): Promise<NameRules> => {
+      try {
+        const platform = await this.findPlatform();
+        const rules = { foldsNames: await this.foldsNames(), platform };
+        if (identity !== "" && identity === this.root.identity) this.known = { identity, rules };
+        return rules;
+      } finally {
+        if (this.asked === asked) this.asked = undefined;
+      }
+    };
+    const asked = { identity, sinceMs: performance.now(), rules: find() };
+    return asked;
   }
 
   /** Asked for each of many files. */
@@ -71,5 +106,16 @@ export class DiskNames {
     );
     await rm(isTaken ? odd : file, { force: true });
     return isTaken;
+  }
+}
+
+/** Undefined when there is no answer by then. */
+async function within<Answer>(limitMs: number, answer: Promise<Answer>): Promise<Answer | undefined> {
+  let timer: NodeJS.Timeout | undefined;
+  const late = new Promise<undefined>((resolve) => (timer = setTimeout(() => resolve(undefined), limitMs)));
+  try {
+    return await Promise.race([answer, late]);
+  } finally {
+    clearTimeout(timer);
   }
 }

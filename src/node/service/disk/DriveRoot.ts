@@ -1,3 +1,4 @@
+import type { Stats } from "node:fs";
 import { stat } from "node:fs/promises";
 import { dirname, join, sep } from "node:path";
 import { askTogether } from "@/node/lib/askTogether";
@@ -14,6 +15,9 @@ type Counted = { readonly corpId: string; readonly count: number };
 export class DriveRoot {
   /** The folder that the rows tell of, as long as the drive lies there; undefined until somebody has said which it is. */
   private held?: { readonly path: string; readonly identity: string; readonly counted?: Counted };
+
+  /** One question after the other: each that a network disk leaves without an answer keeps one of the few threads for files. */
+  private found: Promise<Stats | undefined> = Promise.resolve(undefined);
 
   constructor(readonly getPath: () => string) {}
 
@@ -64,7 +68,8 @@ export class DriveRoot {
 
   private readonly look = askTogether(async (asked: readonly void[]) => {
     // Members move it to a larger disk and leave a link.
-    const found = await stat(this.getPath()).catch(() => undefined);
+    this.found = this.found.then(() => stat(this.getPath()).catch(() => undefined));
+    const found = await this.found;
     const identity = found?.isDirectory() ? `${found.dev}-${identityOf(found)}` : "";
     return asked.map(() => identity);
   });

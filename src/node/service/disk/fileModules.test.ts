@@ -144,6 +144,18 @@ test("before it is known which folder the drive is, nothing is tried in it: it m
   expect(readdirSync(drive)).toEqual(before);
 });
 
+test("a disk that does not answer takes names as before, and before its first answer nobody makes rules up", async () => {
+  const silent = openTestDisk(() => drive);
+  for (const { root } of [files, silent]) root.hold(await root.identify());
+  const rules = await files.names.read();
+  for (const { root } of [files, silent]) vi.spyOn(root, "identify").mockReturnValue(new Promise(() => {}));
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const answers = Promise.allSettled([files.names.read(), silent.names.read()]);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(await answers).toMatchObject([{ value: rules }, { status: "rejected" }]);
+});
+
 test("a copy that can't be made fails its caller", async () => {
   await expect(files.copy(at("space"), at("space/a.txt/below"))).rejects.toThrow();
 });
