@@ -16,7 +16,7 @@ const cases = [
   {
     name: "files and folders of any number, by one call for each kind",
     target: [one, folder, upToDate, two, { ...file(4), fileItemId: undefined }],
-    want: ["downloadDir 3", "add 1,2", "start 1,2"],
+    want: ["keepFolders 3", "add 1,2", "start 1,2"],
   },
   { name: "copies into a folder", target: [one, upToDate], savePath: "/to", want: ["download f1,f9 /to"] },
   { name: "a copy of what is here", target: [upToDate], savePath: "/to", want: ["saveAs f9 /to", "recordOperation f9 9"] },
@@ -31,7 +31,9 @@ test.each(cases)("download: $name", async ({ target, savePath, want }) => {
       service: (method, [first, second]) => {
         const name = method.split(".")[1] ?? "";
         if (name !== "oss")
-          calls.push([name, first, ...(typeof second === "object" || second === "Client" ? [] : [second])].join(" "));
+          calls.push(
+            [name, first, ...(typeof second === "object" || second === "Client" ? [] : [second ?? []].flat())].join(" "),
+          );
         return name === "add" ? first : undefined;
       },
     },

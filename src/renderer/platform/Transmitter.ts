@@ -103,7 +103,7 @@ export function createTransmitter({ bridge, invoke, getGlobal, Logic }: Road) {
     const keysOf = (isWanted: (file: Downloaded) => boolean): readonly number[] =>
       due.filter(isWanted).flatMap(({ fileItemId }) => fileItemId ?? []);
     const folders = keysOf(({ type }) => isDirType(type));
-    if (folders.length > 0) begin(invoke("MissionManager.downloadDir", folders, missionOptions, source));
+    if (folders.length > 0) begin(invoke("FileOperationManager.keepFolders", folders));
     const plain = keysOf(({ type }) => !isDirType(type));
     if (plain.length === 0) return;
     const ids = await invoke("MissionManager.add", plain, { ...missionOptions, cargonDownload }, source);

@@ -21,7 +21,7 @@ type DownloadTaskParts = {
   readonly begunDownloads: Pick<UserTables["begunDownloads"], "save" | "remove">;
 };
 
-/** Puts copies of files and folders into a folder of the member's choice. */
+/** Puts copies of files and folders into a folder of the member's choice, or keeps whole folders in the drive folder. */
 export class FileDownloadOperationTask extends TransferTask {
   private readonly log = new Logger("node/service/FileDownloadOperationTask");
   private readonly stopping = new AbortController();
@@ -66,6 +66,24 @@ export class FileDownloadOperationTask extends TransferTask {
     this.isPreparing = false;
     await this.keep();
     this.handleOperationTaskFinish();
+  }
+
+  /** Brings whole folders into the drive folder. */
+  async keepHere(folders: readonly FileItem[]): Promise<void> {
+    this.choose(folders);
+    this.isPreparing = true;
+    const ids = folders.map(({ local_id = 0 }) => local_id);
+    try {
+      await this.missions.downloadDir(ids, {}, "Client", (added) => {
+        this.follower.counted(added.length);
+        this.follower.added(added);
+      });
+    } catch (error) {
+      this.log.error("not all of a folder comes", error);
+      this.otherFailures.push({ name: this.fileName });
+    }
+    this.isPreparing = false;
+    this.handleOperationTaskFinish(true);
   }
 
   /** Shows what the last run of the program has left undone. False when that is nothing. */

@@ -5,6 +5,7 @@ import type { SseMessage } from "@/common/contract/sseMessages";
 import { foldName } from "@/common/foldName";
 import { DriveResult } from "@/common/wire/results";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import type { BegunDownload } from "@/node/model/db_model/user_domain_model/BegunDownload";
 import type { FolderReplacement } from "@/node/model/db_model/user_domain_model/FolderReplacement";
 import type { FileOperator } from "@/node/service/file/FileOperator";
 import type { FileListRequest } from "@/node/service/filelist/FileListRequest";
@@ -42,6 +43,7 @@ type BegunTable<Begun> = {
   readonly save: (begun: Begun) => Promise<void>;
   readonly remove: (begun: Begun) => Promise<void>;
 };
+const unnoted: BegunTable<BegunDownload> = { save: async () => {}, remove: async () => {} };
 type Onto = readonly [corpId: string, folderId: string, spaceId: string];
 type Replacing = readonly [...onto: Onto, replaceable: Replaceable];
 /** What comes, and what has to go for it. */
@@ -129,10 +131,20 @@ export class FileOperationManager implements ServiceOf<"FileOperationManager"> {
       throw new HttpError("some of the files are gone", { ret: DriveResult.noSuchFile, url: "disk/download" });
   }
 
-  private createDownload(): FileDownloadOperationTask {
-    const { missions, signIn } = this.parts;
-    const { files, begunDownloads } = signIn.tables;
-    return new FileDownloadOperationTask(missions, { files, begunDownloads: this.whileSignedIn(begunDownloads) });
+  async keepFolders(folderIds: readonly number[]): Promise<void> {
+    const { signal } = this.parts.signIn;
+    const task = this.createDownload(unnoted); // the sync drive brings what the end of the program cuts off
+    task.onStatusUpdate = () => {
+      if (task.status === OPERATION_STATUS.SUCCESS || signal.aborted) task.distroy();
+      else if (task.status === OPERATION_STATUS.FAIL) this.show(task);
+    };
+    await task.keepHere(await this.files.getFileItemById(folderIds));
+  }
+
+  private createDownload(
+    begunDownloads = this.whileSignedIn(this.parts.signIn.tables.begunDownloads),
+  ): FileDownloadOperationTask {
+    return new FileDownloadOperationTask(this.parts.missions, { files: this.files, begunDownloads });
   }
 
   /** What breaks off with the sign-in is neither done nor given up. */

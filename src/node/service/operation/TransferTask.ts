@@ -8,7 +8,10 @@ import type { MissionManager } from "@/node/service/transfer/MissionManager";
 
 const { ACTION, FAIL, SUCCESS } = OPERATION_STATUS;
 
-export type TransferMissions = Pick<MissionManager, "on" | "add" | "start" | "stop" | "cancel" | "del" | "saveAs">;
+export type TransferMissions = Pick<
+  MissionManager,
+  "on" | "add" | "start" | "stop" | "cancel" | "del" | "saveAs" | "downloadDir"
+>;
 
 /** Of these the server gives no address. */
 const withheld: ReadonlyMap<number | undefined, number> = new Map([

@@ -21,6 +21,7 @@ import type { OperationRecord } from "@/common/contract/fileOperationManager";
 import { Events } from "@/common/events";
 import { Vldiskfilecomm_EntryType, Vorlix_FileCreateFunc } from "@/common/wire/files";
 import { DriveResult } from "@/common/wire/results";
+import { Vldiskfilecomm_AuthType } from "@/common/wire/spaces";
 import { BegunUpload } from "@/node/model/db_model/user_domain_model/BegunUpload";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { fileItem } from "@/node/model/db_model/user_domain_model/tables.fixture";
@@ -416,6 +417,25 @@ test("a copy that the member has stopped is not counted as done", async () => {
   await task.save(["1", "2"].map((file_id) => Object.assign(fileItem(file_id), { file_id, name: `${file_id}.txt` })), folder); // prettier-ignore
   missions.emit(MSG_MISSION.DELETE, [{ fileItemId: 1, fileItemRemoteId: "1", transmitErrorCode: 0 } as MissionItem]);
   expect(task.toJSON()).toMatchObject({ operateTitle: "正在下载 [0/1]", fileTitle: "2.txt" });
+});
+
+test("a folder that is to be kept here tells of a file only when the member may not have it", async () => {
+  const { control, vid, colleague, tables, FileOperationManager } = member;
+  const theirs = await control.addSpace(colleague, "他们的");
+  const ids: number[] = [];
+  for (const name of ["open", "partly"]) {
+    const folderId = await control.addFile(colleague, theirs, name, { kind });
+    const fileId = await control.putFile(colleague, theirs, `${name}.txt`, Buffer.from(name), { folderId });
+    if (name === "partly") await control.limitFile(colleague, fileId, { [vid]: Vldiskfilecomm_AuthType.kPreviewOnly });
+    await member.RoomManager.getRoomListExceptTrashRoom({}, false);
+    await member.lists.request.fetch(theirs, theirs);
+    ids.push((await tables.files.getFileItemByRemoteFileId(folderId))!.local_id!);
+  }
+  member.signIn.told.splice(0);
+  await FileOperationManager.keepFolders(ids);
+  await expect.poll(() => told(MSG_OPERATION.ADD)).toHaveLength(1);
+  const errorCode = DownloadError.FILE_FORBIDDEN;
+  expect(told(MSG_OPERATION.ADD)).toMatchObject([{ fileStatus: FAIL, fileName: "partly.txt", fileCount: 1, errorCode }]);
 });
 
 test("of copies that the end of the program has cut off the next start tells until a retry has brought them", async () => {

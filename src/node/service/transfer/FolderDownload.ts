@@ -24,6 +24,9 @@ type Transfers = {
   getMissions(): Promise<ReadonlyArray<{ readonly fileItemId: number }>>;
 };
 
+/** What is wanted of the files. `added` hears which are to come, before they begin. */
+type Wish = { readonly options: MissionOptions; readonly label: string; readonly added: (ids: readonly number[]) => void };
+
 const { NotSync } = FileItem.SyncFlag;
 
 const chosenAtOnce = 4;
@@ -41,7 +44,8 @@ export class FolderDownload {
     private readonly broadcast: (message: SseMessage) => void,
   ) {}
 
-  async run(folderIds: readonly number[], options: MissionOptions, label: string): Promise<void> {
+  async run(folderIds: readonly number[], wish: Wish): Promise<void> {
+    const { options } = wish;
     const { files } = this.tables;
     const chosen = await files.getFileItemById(folderIds);
     const folders = chosen.filter((row) => row.isDirectory());
@@ -49,13 +53,11 @@ export class FolderDownload {
     // Before anything else: the lists may take minutes, and what fails or ends until then is tried again only for a kept folder.
     if (!options.isAutoSync) for (const folder of folders) await files.updateFileSyncFlag(folder, FileItem.SyncFlag.Sync);
     const turns = new PQueue({ concurrency: chosenAtOnce });
-    const ends = await Promise.allSettled(
-      folders.map(({ local_id = 0 }) => turns.add(() => this.bring(local_id, options, label))),
-    );
+    const ends = await Promise.allSettled(folders.map(({ local_id = 0 }) => turns.add(() => this.bring(local_id, wish))));
     for (const end of ends) if (end.status === "rejected") throw end.reason; // not all of it is on its way
   }
 
-  private async bring(folderId: number, options: MissionOptions, label: string): Promise<void> {
+  private async bring(folderId: number, wish: Wish): Promise<void> {
     const { files, rooms } = this.tables;
     const chosen = await files.getFileItemById(folderId);
     if (!chosen || chosen.syncFlag === NotSync) return; // the member has changed their mind before its turn
@@ -63,31 +65,28 @@ export class FolderDownload {
     const isListedByFolder = await rooms.getPageRequestByRoomId(folder.space_id);
     const isIncomplete = isListedByFolder && (await files.getCountOfNeverListChildDirUnderCertainFolder(folder)) > 0;
     const failures: unknown[] = [];
-    const done = isIncomplete
-      ? await this.listAndDownload(folder, options, label, failures)
-      : await this.download([folder], options, label);
+    const done = isIncomplete ? await this.listAndDownload(folder, wish, failures) : await this.download([folder], wish);
     await this.markUpToDate(done);
-    if (!options.isAutoSync) await this.downloadNews(folder, options, label);
+    if (!wish.options.isAutoSync) await this.downloadNews(folder, wish);
     if (failures.length > 0) throw failures[0];
   }
 
   /** What was listed before may have been long ago. Never fails: the next list of the folder brings the same. */
-  private async downloadNews(folder: FileItem, options: MissionOptions, label: string): Promise<void> {
+  private async downloadNews(folder: FileItem, wish: Wish): Promise<void> {
     try {
       await this.lists.fetchDirRecursively(folder.local_id!, true);
       const untried = await this.tables.files.getUntriedDownloads(folder);
       // Rows hear later of what has begun, or is done.
       const known = new Set((await this.transfers.getMissions()).map(({ fileItemId }) => fileItemId));
-      const added = untried.filter((id) => !known.has(id));
-      const ids = await this.transfers.add(added, options, label);
-      if (ids.length > 0) await this.transfers.start(ids, label);
+      const news = untried.filter((id) => !known.has(id));
+      await this.begin(news, wish);
     } catch (error) {
       this.log.warn("what colleagues have added to a folder comes later", folder.file_id, error);
     }
   }
 
   /** Answers the folders that had nothing to download. */
-  private async listAndDownload(top: FileItem, options: MissionOptions, label: string, failures: unknown[]): Promise<FileItem[]> {
+  private async listAndDownload(top: FileItem, wish: Wish, failures: unknown[]): Promise<FileItem[]> {
     const { files } = this.tables;
     const done: FileItem[] = [];
     const tried = new Set<number | undefined>();
@@ -113,7 +112,7 @@ export class FolderDownload {
             !isAtWork(this.transfers.stateOf(row)),
         );
         for (const { local_id } of fresh) begun.add(local_id);
-        if (fresh.length > 0) await this.download(fresh, { ...options, isBulk: true }, label);
+        if (fresh.length > 0) await this.download(fresh, { ...wish, options: { ...wish.options, isBulk: true } });
       }
     }
     return done;
@@ -126,12 +125,18 @@ export class FolderDownload {
   }
 
   /** Answers the rows when there was nothing to add. */
-  private async download(rows: FileItem[], options: MissionOptions, label: string): Promise<FileItem[]> {
+  private async download(rows: FileItem[], wish: Wish): Promise<FileItem[]> {
     const ids = rows.map(({ local_id }) => local_id!);
-    const added = await this.transfers.add(ids, options, label);
-    if (added.length === 0) return rows;
-    await this.transfers.start(added, label);
-    return [];
+    return (await this.begin(ids, wish)) ? [] : rows;
+  }
+
+  /** False when there is nothing to bring. */
+  private async begin(ids: readonly number[], { options, label, added }: Wish): Promise<boolean> {
+    const missions = await this.transfers.add(ids, options, label);
+    if (missions.length === 0) return false;
+    added(missions);
+    await this.transfers.start(missions, label);
+    return true;
   }
 
   private async markUpToDate(folders: readonly FileItem[]): Promise<void> {

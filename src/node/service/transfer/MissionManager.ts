@@ -216,8 +216,13 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
     await this.parts.rows.settle(); // a list that is read now lacks the placeholders
   }
 
-  downloadDir(folderIds: OneOrMore<number>, options: MissionOptions = {}, label = ""): Promise<void> {
-    return this.folders.run(toList(folderIds), options, label);
+  downloadDir(
+    folderIds: OneOrMore<number>,
+    options: MissionOptions = {},
+    label = "",
+    added: (ids: readonly number[]) => void = () => {},
+  ): Promise<void> {
+    return this.folders.run(toList(folderIds), { options, label, added });
   }
 
   saveAs(fileId: string | number, folderPath: string, follower?: SaveAsFollower): Promise<void> {
