@@ -1,0 +1,28 @@
+import { expect, test, vi } from "vitest";
+
+const texts = new Map<string, string>();
+vi.mock("@/renderer/platform/keptTexts", () => ({
+  keptTexts: {
+    read: async (key: string) => texts.get(key),
+    write: async (key: string, text: string) => void texts.set(key, text),
+    remove: async (key: string) => void texts.delete(key),
+  },
+}));
+const { textKeeper } = await import("@/renderer/platform/textKeeper");
+
+test("texts are kept before the click that may close the window, and one that can't be described loses no other", async () => {
+  textKeeper.keep("gone", () => {
+    throw new Error("its editor has gone");
+  });
+  let typed = "half";
+  textKeeper.keep("task", () => typed);
+  typed = "half a title";
+  expect(texts.size).toBe(0);
+  dispatchEvent(new Event("pointerdown"));
+  expect([...texts]).toEqual([["task", "half a title"]]);
+
+  textKeeper.keep("task", () => "sent meanwhile");
+  textKeeper.forget("task");
+  dispatchEvent(new Event("pagehide"));
+  expect(await textKeeper.read("task")).toBeUndefined();
+});
