@@ -8,7 +8,7 @@ import type { Turn } from "@/node/service/disk/Turn";
 /** What a copy was when it and the server's file were last equal, but for its place. */
 export type Base = Omit<FileBase, "diskPath">;
 
-export const isSame = (one: FileState, other: FileState): boolean =>
+export const isSame = (one: Omit<FileState, "ctimeMs">, other: Omit<FileState, "ctimeMs">): boolean =>
   one.size === other.size && one.mtimeMs === other.mtimeMs && one.statIno === other.statIno;
 
 const isBase = (row: FileItem, { size, mtimeMs, statIno }: FileState): boolean =>
@@ -35,6 +35,11 @@ export class CopyBases {
   /** What can't be proved counts as another content. */
   async hasContent(file: string, base: Content): Promise<boolean> {
     return (await this.findServed(file, [base]).catch(() => undefined)) !== undefined;
+  }
+
+  /** Whether a file that lies elsewhere is the copy, on any disk: some number their files anew each time they are mounted. */
+  async isMovedCopy(copy: KnownFile & Content, file: string, state: FileState): Promise<boolean> {
+    return isStillCopy(copy, state) && (isSureIdentity(copy.statIno) || this.hasContent(file, copy));
   }
 
   /**

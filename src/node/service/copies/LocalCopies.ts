@@ -7,7 +7,7 @@ import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem"
 import { isLive } from "@/node/model/db_model/user_domain_model/fileRules";
 import type { FileItemController } from "@/node/model/db_model/user_domain_model/FileItemController";
 import type { Member } from "@/node/model/db_model/user_domain_model/Member";
-import { CopyBases, isSame, isStillCopy } from "@/node/service/copies/CopyBases";
+import { CopyBases, isSame } from "@/node/service/copies/CopyBases";
 import { conflictName } from "@/node/service/disk/conflictName";
 import type { DriveTree } from "@/node/service/copies/DriveTree";
 import { EarlyCopies } from "@/node/service/copies/EarlyCopies";
@@ -329,7 +329,8 @@ export class LocalCopies {
           const state = await Stats.state(path);
           const { statIno } = state;
           const known = await this.files.getFileItemByStatIno(statIno);
-          const row = known && (isStillCopy(known, state) || this.disk.copyPath(known) === origin) ? known : null;
+          const isKnown = known && (this.disk.copyPath(known) === origin || (await this.bases.isMovedCopy(known, path, state)));
+          const row = isKnown ? known : null;
           const place = (row && this.disk.copyPath(row)) || origin;
           const there = await look(place);
           this.log.info(`${path} goes back to ${place}`);

@@ -9,12 +9,14 @@ import { isClosed, wasSent } from "@/node/model/db_model/user_domain_model/fileR
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import type { ConflictCopies } from "@/node/service/sync/ConflictCopies";
 import type { DriveComparison } from "@/node/service/sync/DriveComparison";
+import type { FoundEntry } from "@/node/service/sync/matchFolders";
+import { CopyBases } from "@/node/service/copies/CopyBases";
 import type { FileEvents } from "@/node/service/copies/FileEvents";
 import { traceCopies } from "@/node/service/sync/traceCopies";
 import type { UploadRestarter } from "@/node/service/transfer/UploadRestarter";
 import type { LocalFiles } from "@/node/service/copies/createLocalFiles";
 import { isEmptyFolder, pathBelow } from "@/node/service/disk/FileUtils";
-import { look } from "@/node/service/disk/Stats";
+import { isSureIdentity, look } from "@/node/service/disk/Stats";
 import type { FileAuthManager } from "@/node/service/fileauth/FileAuthManager";
 import type { SignIn } from "@/node/service/login/SignIn";
 import type { ReportManager } from "@/node/service/reporter/ReportManager";
@@ -58,6 +60,7 @@ type DownStreamParts = {
 export class DownStreamSynchronizer {
   private readonly log = new Logger(label);
   private readonly files: SignIn["tables"]["files"];
+  private readonly bases: CopyBases;
   /** Spaces that wait for their turn, with the entries that have changed. */
   private readonly waiting = new Map<string, Set<string>>();
   /** Callers may be in a transaction that is over by the time when their space has its turn. */
@@ -69,6 +72,7 @@ export class DownStreamSynchronizer {
 
   constructor(private readonly parts: DownStreamParts) {
     this.files = parts.signIn.tables.files;
+    this.bases = new CopyBases(parts.local.disk);
   }
 
   /** Until then the drive folder is somebody else's, or not there. */
@@ -179,7 +183,7 @@ export class DownStreamSynchronizer {
     }
     if (missing.length === 0) return;
     try {
-      const places = traceCopies(missing, await this.parts.comparison.findUnknown(room));
+      const places = await this.findPlaces(missing, room);
       // A folder takes along what is in it.
       for (const row of missing.toReversed()) if (places.has(row)) await tree.noteMove(row, places.get(row)!.path);
       await disk.inTurn(async () => {
@@ -195,6 +199,13 @@ export class DownStreamSynchronizer {
       this.log.warn("what has become of deleted entries is found out later", error);
       this.postpone(room.space_id);
     }
+  }
+
+  private async findPlaces(missing: readonly FileItem[], room: RoomItem): Promise<ReadonlyMap<FileItem, FoundEntry>> {
+    const places = new Map(traceCopies(missing, await this.parts.comparison.findUnknown(room)));
+    for (const [row, { path, isFolder }] of places)
+      if (!isFolder && !isSureIdentity(row.statIno) && !(await this.bases.hasContent(path, row))) places.delete(row);
+    return places;
   }
 
   private async forget(rows: readonly FileItem[]): Promise<void> {

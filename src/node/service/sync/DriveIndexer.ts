@@ -20,10 +20,10 @@ import type { UploadRestarter } from "@/node/service/transfer/UploadRestarter";
 import type { FileManager } from "@/node/service/file/FileManager";
 import type { FileOperator } from "@/node/service/file/FileOperator";
 import type { FileAuthManager } from "@/node/service/fileauth/FileAuthManager";
-import { CopyBases, isStillCopy } from "@/node/service/copies/CopyBases";
+import { CopyBases } from "@/node/service/copies/CopyBases";
 import type { LocalFiles } from "@/node/service/copies/createLocalFiles";
 import { ExtendedAttributeHelper } from "@/node/service/disk/ExtendedAttributeHelper";
-import { identityOf, isOfKind, look, stateOf, type FileState } from "@/node/service/disk/Stats";
+import { identityOf, isOfKind, isSureIdentity, look, stateOf, type FileState } from "@/node/service/disk/Stats";
 import type { SignIn } from "@/node/service/login/SignIn";
 import { isRefusal, isUnanswered } from "@/node/service/rest/HttpError";
 import type { MissionInitiator } from "@/node/service/file/MissionInitiator";
@@ -140,7 +140,9 @@ export class DriveIndexer {
     const empty: string[] = [];
     for (const copy of copies) {
       const { path, state } = files.get(copy.statIno)!;
-      if (isStillCopy(copy, state) && !(await look(join(top, copy.diskPath)))) empty.push(path);
+      if (await look(join(top, copy.diskPath))) continue;
+      const row = await this.files.getFileItemById(copy.local_id);
+      if (row && (await this.bases.isMovedCopy(row, path, state))) empty.push(path);
     }
     return empty;
   }
@@ -387,7 +389,11 @@ export class DriveIndexer {
     const folders = left.filter((row) => row.isDirectory());
     for (const folder of folders) await this.forgetFolders(folder);
     const other = movedTo === null ? undefined : await this.findCopy(movedTo);
-    if (other) for (const row of left) await this.parts.earlyUploads.replace(row, other);
+    if (movedTo === null || !other) return;
+    for (const row of left) {
+      const isSame = isSureIdentity(row.statIno) || (await this.bases.hasContent(movedTo, row));
+      if (isSame) await this.parts.earlyUploads.replace(row, other);
+    }
   }
 
   private async forgetFolders(folder: FileItem): Promise<void> {

@@ -40,6 +40,8 @@ type DriveParts = {
   readonly comparison: DriveComparison;
   /** Begins to watch the folders that it reads. */
   readonly firstComparison: DriveComparison;
+  /** For an older copy of the folder. */
+  readonly pastComparison: DriveComparison;
   readonly indexer: DriveIndexer;
   readonly boxes: DriveBoxes;
   readonly conflicts: Pick<ConflictCopies, "tell" | "putAside">;
@@ -120,6 +122,10 @@ export class DriveManager {
 
   compareAll(): void {
     this.watcher.compareAll();
+  }
+
+  compareUnwatched(): void {
+    this.watcher.compareUnwatched();
   }
 
   /** What programs save into files that they hold open, though these had to make way or got other names. */
@@ -229,7 +235,7 @@ export class DriveManager {
 
   /** The folder has come back as an older copy of itself. */
   private async leavePast(path: string): Promise<void> {
-    const { signIn, local, comparison, boxes, conflicts, times } = this.parts;
+    const { signIn, local, pastComparison: comparison, boxes, conflicts, times } = this.parts;
     const parser = new PathParser(signIn.tables, () => local.disk.getDriveRoot());
     const { files } = signIn.tables;
     const returned = new ReturnedCopy(path, { files, local, comparison, conflicts, parser, times });

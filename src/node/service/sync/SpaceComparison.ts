@@ -7,12 +7,13 @@ import type { KnownCopy, PackedCopies } from "@/node/model/db_model/user_domain_
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import type { DriveThreads } from "@/node/service/sync/DriveThreads";
 import { FsWatchEventLevel, type FsEvent } from "@/node/service/sync/fsEvents";
+import { looksOf, matchContents } from "@/node/service/sync/matchContents";
 import { isFolderRow, isInside, type FoundEntry } from "@/node/service/sync/matchFolders";
 import { traceCopies } from "@/node/service/sync/traceCopies";
 import { isStillCopy } from "@/node/service/copies/CopyBases";
 import { isPutAsideByOffice } from "@/node/service/disk/DriveFileFilter";
 import type { WatchEventStore } from "@/node/service/copies/WatchEventStore";
-import { isOfKind, listNames, look } from "@/node/service/disk/Stats";
+import { isOfKind, isSureIdentity, listNames, look } from "@/node/service/disk/Stats";
 
 /** With more folders to look into, all rows of the space are read at once. */
 const mostSingleFolders = 100;
@@ -25,6 +26,8 @@ export type ComparisonParts = {
   readonly tellOfNameless: (paths: readonly string[]) => void;
   /** Something is still here that the server has deleted. */
   readonly followDeletions: (spaceId: string) => void;
+  /** Of a new file; undefined as long as it is not read. */
+  readonly digestOf: (entry: FoundEntry) => string | undefined;
 };
 
 type ToCompare = {
@@ -48,7 +51,7 @@ type SpaceDifferences = {
   readonly again: readonly string[];
   /** What nobody can tell about now. */
   readonly unclear: readonly string[];
-  /** Folders that are other ones than they were, by the keys of their rows. */
+  /** Entries that are other ones than they were, or have other numbers, by the keys of their rows. */
   readonly identities: ReadonlyArray<Pick<KnownCopy, "local_id" | "statIno">>;
 };
 
@@ -99,6 +102,7 @@ export class SpaceComparison {
         !sources.has(path) &&
         !this.aside.has(path) &&
         !this.following.has(path) &&
+        !this.unclear.has(path) &&
         !isInside(path, goneFolders) &&
         !this.parts.watchEvents.hasMoveOrRenameEven(row.file_id),
     );
@@ -240,6 +244,8 @@ export class SpaceComparison {
     if (!candidates.every(isLive.holds)) this.parts.followDeletions(room.space_id); // or they would be looked at without end
     candidates.sort((one, other) => depthOf(one.diskPath) - depthOf(other.diskPath));
     const moves: Move[] = [];
+    /** Files whose numbers prove nothing. */
+    const numbered: KnownCopy[] = [];
     const [sources, targets] = [new Set<string>(), new Set<string>()];
     for (const row of candidates) {
       const entry = entries.get(row)!;
@@ -258,6 +264,10 @@ export class SpaceComparison {
         continue;
       }
       const isFollowing = wasInside || isInside(entry.path, targets);
+      if (!isFollowing && isLive.holds(row) && !entry.isFolder && !isSureIdentity(row.statIno)) {
+        numbered.push(row);
+        continue;
+      }
       if (!isFollowing) {
         sources.add(from);
         targets.add(entry.path);
@@ -265,6 +275,38 @@ export class SpaceComparison {
       if (isFollowing || !isLive.holds(row)) this.following.add(from).add(entry.path);
       else moves.push({ row, from, entry });
     }
-    return moves;
+    return [...moves, ...(await this.findByContent(numbered, sources, targets))];
+  }
+
+  /** On disks that tell no times of birth. `numbered` have left places that were not asked about, perhaps; folders are dealt with. */
+  private async findByContent(
+    numbered: readonly KnownCopy[],
+    sources: ReadonlySet<string>,
+    targets: ReadonlySet<string>,
+  ): Promise<readonly Move[]> {
+    const { top } = this.asked;
+    const isOpen = (path: string, folders: ReadonlySet<string>): boolean =>
+      !this.unclear.has(path) && !this.following.has(path) && !this.aside.has(path) && !isInside(path, folders);
+    const entries = this.fresh.filter(
+      ({ path, isFolder, statIno }) => !isFolder && !isSureIdentity(statIno) && isOpen(path, targets),
+    );
+    const looks = new Set(entries.map(({ size, mtimeMs }) => looksOf(size, mtimeMs)));
+    const goneFolders = new Set([...this.gone].filter(([, row]) => isFolderRow(row)).map(([path]) => path));
+    const lost = new Map(numbered.map((row) => [row.local_id, row]));
+    for (const [path, row] of this.gone) {
+      const isFile = !isFolderRow(row) && isLive.holds(row) && !isSureIdentity(row.statIno);
+      if (isFile && isOpen(path, sources) && !isInside(path, goneFolders)) lost.set(row.local_id, row);
+    }
+    for (const [id, { baseSize, localBaseMTime }] of lost) if (!looks.has(looksOf(baseSize, localBaseMTime))) lost.delete(id);
+    if (lost.size === 0) return [];
+    const rows = await this.parts.tables.files.getFileItemById([...lost.keys()]);
+    const copies = rows.map((row) => ({ ...lost.get(row.local_id!)!, baseMD5: row.baseMD5 }));
+    const { moved, unclear } = matchContents(copies, entries, this.parts.digestOf);
+    for (const { diskPath } of unclear.copies) this.unclear.add(join(top, diskPath));
+    for (const { path } of unclear.entries) this.unclear.add(path);
+    return Array.from(moved, ([row, entry]) => {
+      if (row.statIno !== entry.statIno) this.identities.push({ local_id: row.local_id, statIno: entry.statIno });
+      return { row, from: join(top, row.diskPath), entry };
+    });
   }
 }

@@ -22,6 +22,7 @@ import { DriveLists } from "@/node/service/sync/DriveLists";
 import { DriveManager } from "@/node/service/sync/DriveManager";
 import { DriveThreads } from "@/node/service/sync/DriveThreads";
 import { EarlyUploads } from "@/node/service/sync/EarlyUploads";
+import { FoundDigests } from "@/node/service/sync/FoundDigests";
 import { ListedFolders } from "@/node/service/sync/ListedFolders";
 import { PathParser } from "@/node/service/sync/PathParser";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
@@ -56,15 +57,22 @@ export function createDrive(signIn: SignIn, { services, times = waitingTimes, ..
   const { local, fileEvents, boxes } = parts;
   const { tables, corpId } = signIn;
   const threads = new DriveThreads();
-  const compareBy = (match: DriveThreads["match"]): DriveComparison =>
+  const digests = new FoundDigests(local.disk, () => drive.compareUnwatched());
+  const compareBy = (match: DriveThreads["match"], digestOf = digests.find.bind(digests)): DriveComparison =>
     new DriveComparison(corpId, local.disk, {
       ...local,
       tables,
       threads: { match },
+      digestOf,
       tellOfNameless: (paths) => boxes.showForNames(paths),
       followDeletions: (spaceId) => fileEvents.emit("SPACE_CHANGED", spaceId, []),
     });
   const comparison = compareBy((asked) => threads.match(asked));
+  // An older copy of the drive folder is not to wait for digests: what seems new there goes aside, and what is missing comes again.
+  const pastComparison = compareBy(
+    (asked) => threads.match(asked),
+    () => "none",
+  );
   const firstComparison = compareBy((asked) => threads.matchAndWatch(asked));
 
   const conflicts = new ConflictCopies({ ...local, ...parts, signIn, rights });
@@ -81,6 +89,7 @@ export function createDrive(signIn: SignIn, { services, times = waitingTimes, ..
     threads,
     comparison,
     firstComparison,
+    pastComparison,
     conflicts,
     downStream,
     lists,

@@ -1,4 +1,5 @@
-import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { createHash } from "node:crypto";
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, utimesSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { servedIn, settle, shortTimes } from "@/node/service/sync/drive.fixture";
@@ -66,6 +67,54 @@ test("what has only moved is known again on such a disk", async () => {
   await settle(member);
   const moved = { new: -1, "new/plans": -1, "new/plans/deep": -1, "new/plans/deep/one": 14, "new/plans/two": 9, renamed: 6 };
   expect(await servedIn(member, spaceId)).toEqual(moved);
+});
+
+/** As if the disk had been mounted anew: each file has the number that the next one had. */
+async function numberAnew(paths: readonly string[]): Promise<void> {
+  const rows = await Promise.all(paths.map((path) => member.tables.files.getFileItemByDiskPath(spaceId, path)));
+  const numbers = paths.map(numberOf);
+  const changed = rows.map((row, at) => Object.assign(row!, { statIno: numbers[(at + 1) % numbers.length] }));
+  await member.tables.files.updateColumns(changed, ["statIno"]);
+}
+
+const letters = ["a", "b", "c", "d", "e"];
+
+/** Files of one size and time, on a disk that has been mounted anew since they went up. */
+async function sendSeries(): Promise<void> {
+  const unpacked = new Date(1_700_000_000_000);
+  for (const letter of letters) {
+    write(`series ${letter}`, `page ${letter}`);
+    utimesSync(join(folder, `series ${letter}`), unpacked, unpacked);
+  }
+  await member.drive.start();
+  await settle(member);
+  await member.drive.stop();
+  await numberAnew(letters.map((letter) => `series ${letter}`));
+}
+
+test.each(["is closed", "is at work"])(
+  "renamed files of one size and time keep their content while the program %s",
+  async (state) => {
+    const { control, drive, vid } = member;
+    await sendSeries();
+    if (state === "is at work") await drive.start();
+    for (const letter of letters) renameSync(join(folder, `series ${letter}`), join(folder, `scan ${letter}`));
+    if (state === "is closed") await drive.start();
+    await settle(member);
+    const served = (await control.filesOf(vid, spaceId)).filter(({ name }) => /^(series|scan)/.test(name));
+    const contents = await Promise.all(served.map(async ({ id, name }) => [name, (await control.contentOf(id)).md5]));
+    expect(Object.fromEntries(contents)).toEqual(
+      Object.fromEntries(letters.map((letter) => [`scan ${letter}`, createHash("md5").update(`page ${letter}`).digest("hex")])),
+    );
+  },
+);
+
+test("a deleted file stays on the server though another one of its size and time has its number by now", async () => {
+  await sendSeries();
+  rmSync(join(folder, "series a"));
+  await member.drive.start();
+  await settle(member);
+  expect(await servedIn(member, spaceId)).toMatchObject(Object.fromEntries(letters.map((letter) => [`series ${letter}`, 6])));
 });
 
 test("a folder of the member's own that has the number of a deleted space's folder is none of the space's", async () => {
