@@ -72,7 +72,7 @@ export class DriveComparison {
         ["statIno"],
       );
       return {
-        events: [...events, ...spaces.flatMap((space) => space.events)],
+        events: [...events, ...spaces.flatMap((space) => space.events), ...spaces.flatMap(({ added }) => added)],
         resting: new Set(spaces.flatMap(({ resting }) => resting)),
         orphans: newFiles.filter((_row, at) => areOrphans[at]),
         again: spaces.flatMap(({ again }) => again),

@@ -8,7 +8,7 @@ import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem"
 import type { DriveThreads } from "@/node/service/sync/DriveThreads";
 import { FsWatchEventLevel, type FsEvent } from "@/node/service/sync/fsEvents";
 import { looksOf, matchContents } from "@/node/service/sync/matchContents";
-import { isFolderRow, isInside, type FoundEntry } from "@/node/service/sync/matchFolders";
+import { foldersAbove, isFolderRow, isInside, type FoundEntry } from "@/node/service/sync/matchFolders";
 import { traceCopies } from "@/node/service/sync/traceCopies";
 import { isStillCopy } from "@/node/service/copies/CopyBases";
 import { isPutAsideByOffice } from "@/node/service/disk/DriveFileFilter";
@@ -45,6 +45,8 @@ type ToCompare = {
 type SpaceDifferences = {
   /** In the order in which they are to be dealt with. */
   readonly events: readonly FsEvent[];
+  /** New entries, for which all else need not wait, in this space and in others. */
+  readonly added: readonly FsEvent[];
   /** Paths of files whose upload has failed or was stopped. */
   readonly resting: readonly string[];
   /** What has to be looked at once more after the events, because something above it changes its place. */
@@ -91,9 +93,8 @@ export class SpaceComparison {
     const targets = new Set(moves.map(({ entry }) => entry.path));
     const sources = new Set(moves.map(({ from }) => from));
 
-    const needed = this.fresh.filter(
-      ({ path, isFolder }) => isFolder && !targets.has(path) && moves.some(({ entry }) => entry.path.startsWith(path + sep)),
-    );
+    const aboveTargets = new Set([...targets].flatMap((path) => [...foldersAbove(path)]));
+    const needed = this.fresh.filter(({ path, isFolder }) => isFolder && !targets.has(path) && aboveTargets.has(path));
     const neededPaths = new Set(needed.map(({ path }) => path));
     const goneFolders = new Set(this.gone.keys());
     const gone = [...this.gone].filter(
@@ -131,10 +132,10 @@ export class SpaceComparison {
           const by = this.replaced.get(row.statIno);
           return { ...this.event("Delete", path), ...(by && isStillCopy(row, by) && { movedTo: by.path }) };
         }),
-        ...added.map(({ path, isFolder, mtimeMs }) =>
-          isFolder ? this.event("CreateDir", path) : { ...this.event("Create", path), writtenAtMs: mtimeMs },
-        ),
       ],
+      added: added.map(({ path, isFolder, mtimeMs }) =>
+        isFolder ? this.event("CreateDir", path) : { ...this.event("Create", path), writtenAtMs: mtimeMs },
+      ),
       resting: this.resting,
       again: [...targets, ...inMoved, ...takenOut],
       unclear: [...this.unclear],
