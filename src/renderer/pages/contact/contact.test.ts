@@ -84,6 +84,24 @@ test("a member's number keeps its country, an account name outlives its rules, a
   await vi.waitFor(() => expect(form.told).toEqual([["contact_editUser", "7", ["2", "3"]]]));
 });
 
+test("who leaves a form that is being saved is asked until it has been saved, and no longer", async () => {
+  let answer = (_places: readonly object[]): void => {};
+  const form = await open(() => h(ContactEdit, { curTreeNode: mei }), {
+    updateUser: () => new Promise((resolve) => (answer = resolve)),
+  });
+  const questions = (): number => document.querySelectorAll("[role=alertdialog]").length;
+  form.type("address", "江陵路");
+  await form.press("保存");
+  await form.press("取消");
+  await vi.waitFor(() => expect(questions()).toBe(1));
+  await form.press("取消"); // as the window's own button does, which no question covers
+  await vi.waitFor(() => expect(questions()).toBe(2));
+  expect(form.told).toEqual([]);
+  answer([{ userId: "7" }]);
+  await vi.waitFor(() => expect(questions()).toBe(0));
+  expect(form.told).toContainEqual(["contact_gobackContactInfo"]);
+});
+
 test("who is deleted is taken out of every department, also of one that came meanwhile", async () => {
   const form = await open(() => h(ContactEdit, { curTreeNode: mei }), {
     getPartyIdListByUin: () => ["3", "4"],
