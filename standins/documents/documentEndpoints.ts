@@ -95,12 +95,14 @@ export function documentEndpoints(world: World): Endpoints {
     "doc/getconfig": memberEndpoint({ ...by, language: "text" }, ({ language = "zh" }) => {
       const { documentsBanner: banner, offersForms } = company.settings;
       const picture = (side: string): string => `${world.origin}${documentsPath}/banner?side=${side}&language=${language}`;
+      const address = documentAddressOf(world.origin, { page: "newForm", extraData: "{}", options: { from: "lettrioApp" } });
+      const pictures = { left_img: picture("left"), right_img: picture("right") };
       return {
-        banner: { bg_color: "#e8f0ff", type: 1, left_img: picture("left"), right_img: picture("right"), ...banner },
+        banner: { bg_color: "#e8f0ff", type: 1, jump_url: address, ...pictures, ...banner },
         form: {
           open: offersForms,
           icon: picture("form"),
-          jump_url: documentAddressOf(world.origin, { page: "newForm", extraData: "{}", options: { from: "lettrioApp" } }),
+          jump_url: address,
           title: { en: "Forms", zh_HK: "收集表" }[language] ?? "收集表",
           type: 1,
         },

@@ -14,7 +14,7 @@ export type DocumentHost = Pick<Platform, "getGlobal" | "invoke"> & {
   /** Whether the member has clicked in the document, or pressed a key there, a moment before. Each click counts once. */
   readonly takeAct: () => Promise<boolean>;
   readonly getPermission: () => Promise<unknown>;
-  readonly hideLoading: () => void;
+  readonly hideLoading: (authorVid: string) => void;
   readonly log: (line: string) => void;
   readonly setTitle: (title: string) => void;
   readonly close: () => void;
@@ -48,7 +48,7 @@ const calls: Readonly<Record<string, Call>> = {
   localLog: ({ log }, parts) => log(JSON.stringify(parts).slice(0, mostLoggedSigns)),
 
   permission: ({ getPermission }) => getPermission(),
-  hideLoading: ({ hideLoading }) => hideLoading(),
+  hideLoading: ({ hideLoading }, [authorVid]) => hideLoading(textOf(authorVid)),
   title: ({ setTitle }, [title]) => setTitle(textOf(title)),
   close: ({ close }) => close(),
 

@@ -7,6 +7,8 @@ export type OpenDocument = {
   /** The right of whoever has the link, when it was opened by one. */
   readonly shareCode: string;
   readonly name: string;
+  /** As its page says, once it is ready. */
+  readonly authorVid: string;
 };
 
 /** How a document is shared. Each generation of them asks another service; an empty answer gives nothing. */

@@ -102,7 +102,7 @@ export function useConversations(current: () => OpenDocument, opened: () => Show
     conversationList,
     origin,
     showForward,
-    share: () => forwardTo(origin.value, { mainKey: "", authorVid: "", fileName: "", vid: "" }),
+    share: () => forwardTo(origin.value, { mainKey: "", authorVid: current().authorVid, fileName: "", vid: "" }),
     openDiscuss: ({ conversationId }: Conversation) => tryTo(() => ask("halyx/showDiscussWindow", { conversationId })),
     destroyDiscuss: (conversationId: string) =>
       tryTo(async () => {

@@ -137,6 +137,19 @@ test("the mask goes when a page is ready, or has nothing to say; one that can't 
   expect(mask()).toBeNull();
 });
 
+test("a document goes back to the chat that it was made in, with the name of who wrote it", async () => {
+  const { bridge, call, events, root } = await openDocument();
+  const made = `${url}&createFromConvId=6&createFromConvName=x`;
+  bridge.emit(LETTRIO_TYPE.DOCREADY, { id: "w2_1", url: made, name: "计划", userAgent: "", isFirstLaunch: false, startTime: 0 });
+  events.emit("navigated", made);
+  await call("hideLoading", server, "8");
+  root.querySelector<HTMLElement>(".nb_conversations_share")?.click();
+  await flushPromises();
+  const sent = bridge.sent.find(([, name]) => name === "halyx/forward2SpecialHalyxConv");
+  const document = { docId: "w2_1", title: "计划", creatorVid: "8" };
+  expect(sent?.[2]).toMatchObject({ conversationId: "6", documents: [document] });
+});
+
 test("chats about the document stand beside it, and it is sent to no others", async () => {
   const { act, bridge, call, events, root } = await openDocument();
   events.emit("navigated", `${url}&createFromConvId=6&createFromConvName=x`); // its script may do so

@@ -35,6 +35,7 @@ export function useDocument(frameName: string) {
   const shown = shallowRef<ShownDocument>();
   const address = shallowRef("");
   const title = shallowRef("");
+  const authorVid = shallowRef("");
   const startScript = fetch("/document.js").then((answer) => answer.text());
   let broughtBackAtMs = -Infinity;
   let patience: ReturnType<typeof setTimeout> | undefined;
@@ -53,13 +54,13 @@ export function useDocument(frameName: string) {
     const isWanted = address.value === "" || address.value === wantedUrl;
     const id = (at && "id" in at && at.id) || (isWanted ? wantedId : "");
     const shareCode = at?.page === "document" ? (at.shareCode ?? "") : "";
-    return { id, shareCode, name: title.value || (shown.value?.name ?? "") };
+    return { id, shareCode, name: title.value || (shown.value?.name ?? ""), authorVid: authorVid.value };
   });
 
   async function open(document = shown.value): Promise<void> {
     if (!document) return;
     shown.value = document;
-    address.value = title.value = "";
+    address.value = title.value = authorVid.value = "";
     state.value = "loading";
     clearTimeout(patience);
     await load(document);
@@ -110,6 +111,7 @@ export function useDocument(frameName: string) {
 
   on("navigated", (url) => {
     address.value = url;
+    authorVid.value = "";
     hasAsked = false;
     linesLeft = mostLines;
     if (isAtService(url)) {
@@ -158,7 +160,10 @@ export function useDocument(frameName: string) {
         invoke,
         shown: () => document,
         current: () => current.value,
-        hideLoading,
+        hideLoading(author: string) {
+          authorVid.value = author;
+          hideLoading();
+        },
         setTitle,
       };
       answerDocument(host, method, args).then(

@@ -1,6 +1,7 @@
 import type { HostChannel } from "@/renderer/pages/document/start/HostChannel";
 import { isFailure } from "@/renderer/pages/document/start/messages";
 import { placeContent } from "@/renderer/pages/document/start/placeContent";
+import { readSettings } from "@/renderer/pages/document/start/programBridges";
 import { watchFrames } from "@/renderer/pages/document/start/watchFrames";
 
 const ignore = (): void => {};
@@ -28,7 +29,7 @@ export function createDocPreloadBridge(channel: HostChannel) {
     localLog: (...parts: unknown[]): void => tell("localLog", ...parts),
     hideLoading(): void {
       placeContent();
-      tell("hideLoading");
+      tell("hideLoading", readSettings().authorVid);
       watchFrames((...parts) => tell("localLog", ...parts));
     },
     async invokeNativeLevelDB(operation: unknown, onAnswer: (answer: object) => void = ignore): Promise<void> {

@@ -13,7 +13,7 @@ type DocumentPage = {
 const page = window as unknown as DocumentPage;
 const ignore = (): void => {};
 
-const readSettings = (): PageSettings => {
+export const readSettings = (): PageSettings => {
   const { mainKey = "", authorVid = "", fileName = "", vid = "" } = page.settings ?? {};
   return { mainKey: String(mainKey), authorVid: String(authorVid), fileName: String(fileName), vid: String(vid) };
 };
@@ -38,7 +38,7 @@ export function createProgramBridges(channel: HostChannel) {
       openSupportPage: (): void => tell("DocWindowAddon.openSupportPage"),
       hideLoading(): void {
         placeContent();
-        tell("hideLoading");
+        tell("hideLoading", readSettings().authorVid);
       },
     },
     HostChatBridge: {

@@ -38,8 +38,11 @@ export function useDocBanner() {
   useShellEvent(EventsCenter.lettrioWindowShow, refresh);
   refresh();
 
-  const openLink = ({ url, isOpenLettrioWebview }: Link): Promise<void> =>
-    isOpenLettrioWebview ? schemaAdpterUtils.handleInnerLink(url) : schemaAdpterUtils.handleOpenDefaultBrowser(url);
+  function openLink({ url, isOpenLettrioWebview }: Link): Promise<void> {
+    if (!isOpenLettrioWebview) return schemaAdpterUtils.handleOpenDefaultBrowser(url);
+    // In the inner browser nobody is signed in to documents.
+    return readDocumentAddress(url) ? schemaAdpterUtils.handleLink(url, "lettrio") : schemaAdpterUtils.handleInnerLink(url);
+  }
   /** Where the company has members make forms, if not here. */
   const formsElsewhere = computed(() => {
     const { url } = toolbarItemConfig;
