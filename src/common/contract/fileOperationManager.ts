@@ -50,7 +50,7 @@ export const FileOperationManager = {
   /** Uploads that have a row already, by its key. */
   uploadByFileItemIds: new Call<(ids: readonly number[], source: string) => Promise<void>>(lasting),
   download: new Call<(fileIds: readonly string[], folderPath: string) => Promise<void>>(lasting),
-  /** Downloads all that is in them, by the keys of their rows. A card tells only of what stays out in the end. */
+  /** Begins to download all that is in them, by the keys of their rows. A card tells only of what stays out in the end. */
   keepFolders: new Call<(folderIds: readonly number[]) => Promise<void>>(lasting),
   // These answer when all is done, and fail with it.
   copy: new Call<(...onto: Onto) => Promise<LeftOut>>(making),

@@ -1,6 +1,7 @@
 import { VersionState } from "@/common/constants/fileItem";
 import { pageChannels } from "@/common/constants/pageChannels";
 import type { Calls } from "@/common/contract/calls";
+import type { MissionOptions } from "@/common/contract/missionManager";
 import type { PageBridge } from "@/common/contract/pageBridge";
 import type { FileFilter } from "@/common/contract/shellModules";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
@@ -103,10 +104,15 @@ export function createTransmitter({ bridge, invoke, getGlobal, Logic }: Road) {
     const keysOf = (isWanted: (file: Downloaded) => boolean): readonly number[] =>
       due.filter(isWanted).flatMap(({ fileItemId }) => fileItemId ?? []);
     const folders = keysOf(({ type }) => isDirType(type));
-    if (folders.length > 0) begin(invoke("FileOperationManager.keepFolders", folders));
     const plain = keysOf(({ type }) => !isDirType(type));
-    if (plain.length === 0) return;
-    const ids = await invoke("MissionManager.add", plain, { ...missionOptions, cargonDownload }, source);
+    await Promise.all([
+      folders.length > 0 && invoke("FileOperationManager.keepFolders", folders),
+      plain.length > 0 && addAndStart(plain, { ...missionOptions, cargonDownload }),
+    ]);
+  }
+
+  async function addAndStart(fileItemIds: readonly number[], options: MissionOptions): Promise<void> {
+    const ids = await invoke("MissionManager.add", fileItemIds, options, source);
     if (ids && ids.length > 0) begin(invoke("MissionManager.start", ids, source));
   }
 

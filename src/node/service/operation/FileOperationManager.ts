@@ -138,7 +138,7 @@ export class FileOperationManager implements ServiceOf<"FileOperationManager"> {
       if (task.status === OPERATION_STATUS.SUCCESS || signal.aborted) task.distroy();
       else if (task.status === OPERATION_STATUS.FAIL) this.show(task);
     };
-    await task.keepHere(await this.files.getFileItemById(folderIds));
+    void task.keepHere(await this.files.getFileItemById(folderIds)); // to list them may take minutes
   }
 
   private createDownload(
