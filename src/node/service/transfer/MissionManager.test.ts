@@ -89,6 +89,16 @@ test("a folder stands for the files in it that are not here yet", async () => {
   expect(await statesOf()).toEqual({ a: SubState.DownloadCancel, b: SubState.DownloadCancel });
 });
 
+test("a download goes on when the folder around it is to come, too, and the folder is not here before it is", async () => {
+  const [folder = 0, a = 0] = await rig.addFiles("f/", "f/a", "f/b");
+  await manager.start(await manager.add(a));
+  await manager.downloadDir(folder);
+  expect(rig.downloader.calls).toEqual(["add a", "add b"]);
+  await manager.downloadDir(folder);
+  expect(rig.downloader.calls).toHaveLength(2);
+  expect((await rowOf(folder))?.versionState).toBe(VersionState.Not_Synced_Download);
+});
+
 test("after a restart missions are as their rows say, and what ran has failed", async () => {
   const ids = await rig.addFiles("running", "paused", "new");
   await manager.start(await manager.add(ids.slice(0, 2)));

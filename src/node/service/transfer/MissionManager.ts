@@ -106,6 +106,9 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
     }
     for (const row of asked) if (!row.isDirectory() && !row.isLettrioType()) rows.set(row.local_id!, row);
     await this.setupMissions();
+    // What is coming already goes on: its parts would be gone.
+    const coming = [...inFolders].filter((row) => isDownload && this.isComing(row)).map(({ local_id = 0 }) => local_id);
+    for (const id of coming) rows.delete(id);
     const hasBegunAnew = await this.makeWayFor([...rows.keys()]);
 
     const missions: MissionItem[] = [];
@@ -144,7 +147,7 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
       const shown = missions.filter(({ roomId }) => !isOfReports(roomId));
       if (shown.length > 0) this.news.tell(ADD, shown);
     }
-    return ids;
+    return [...ids, ...coming];
   }
 
   /** Those that are under way, or done, are left alone. */
@@ -509,6 +512,11 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
         file.store_id !== "" &&
         !isUnwanted(file),
     );
+  }
+
+  private isComing({ local_id = 0, store_id }: FileItem): boolean {
+    const mission = this.missionItems.get(local_id);
+    return mission?.isDownload() === true && mission.isUnderWay() && mission.storeId === store_id;
   }
 
   /** Cancels what is under way for the files, and answers which they were. */
