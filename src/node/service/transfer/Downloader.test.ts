@@ -6,6 +6,7 @@ import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { limitFileSize } from "@/common/node/fullDisk.fixture";
 import { Vldiskfilecomm_AuthType } from "@/common/wire/spaces";
 import { openTestMember, type TestMember } from "@/node/service/member.fixture";
+import { hasRoomFor } from "@/node/service/transfer/download/hasRoomFor";
 import { ContentThread } from "@/node/service/transfer/download/ContentThread";
 import { openTestDownloader } from "@/node/service/transfer/engines.fixture";
 import type { Download } from "@/node/service/transfer/Download";
@@ -143,6 +144,7 @@ test("what can't fit is not begun", async () => {
   const before = await countRequests();
   await expect(downloads.run(Object.assign(mission, { size: 2 ** 50 }))).rejects.toMatchObject({ errorCode: -50017 });
   expect([await countRequests(), filesOf(mission)]).toEqual([before, []]);
+  expect(await hasRoomFor("/proc/anything", 1)).toBe(true); // it tells no sizes, as some network disks
 });
 
 test("a complete file that was not put in its place is taken as it is; a damaged one is not, and comes again", async () => {
