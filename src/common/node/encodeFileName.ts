@@ -25,11 +25,13 @@ export function encodeFileName(name: string, platform = process.platform): strin
   return encoded.toLowerCase() === markerName.toLowerCase() ? `_${encoded.slice(1)}` : encoded;
 }
 
-/** The mark stands before the name's ending, which stays; what is too long is cut before the mark. */
+/** The mark stands before the name's ending, which stays; what is too long is cut before the mark, and before a number that it has. */
 export function markFileName(name: string, mark: string): string {
   const ending = Buffer.byteLength(extname(name)) > longestEnding ? "" : extname(name);
   const stem = ending === "" ? name : name.slice(0, -ending.length);
-  return cutName(stem, mostBytes - Buffer.byteLength(mark + ending)) + mark + ending;
+  const number = /(?: ?\(\d{1,9}\))?$/.exec(stem)![0];
+  const end = number + mark + ending;
+  return cutName(stem.slice(0, stem.length - number.length), mostBytes - Buffer.byteLength(end)) + end;
 }
 
 /** Without a sign that would be cut in two. */

@@ -54,6 +54,7 @@ const names = [
   { platform: "linux", name: "", want: "_" },
   { platform: "linux", name: ".nimbra", want: "_nimbra" },
   { platform: "linux", name: `${"计".repeat(90)}.docx`, want: `${"计".repeat(83)}.docx` },
+  { platform: "linux", name: `${"计".repeat(90)} (12).docx`, want: `${"计".repeat(81)} (12).docx` },
 ] as const;
 test.each(names)("a name from the server stays one name on the disk: $platform $name", ({ platform, name, want }) => {
   expect(encodeFileName(name, platform)).toBe(want);
