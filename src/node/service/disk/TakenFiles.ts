@@ -1,7 +1,7 @@
-import { randomUUID } from "node:crypto";
+import { createHash, randomUUID } from "node:crypto";
 import { closeSync, existsSync, lstatSync, openSync, renameSync } from "node:fs";
 import { link, mkdir, readdir, rename, rm, rmdir, unlink } from "node:fs/promises";
-import { basename, dirname, join, relative, sep } from "node:path";
+import { dirname, join, relative, sep } from "node:path";
 import { copyToNew } from "@/node/service/disk/copyToNew";
 import { HeldFiles } from "@/node/service/disk/HeldFiles";
 import type { DriveRoot } from "@/node/service/disk/DriveRoot";
@@ -20,6 +20,8 @@ export type TakenFile = { readonly path: string; readonly origin: string };
 export class TakenFiles {
   /** By the folders that they lie in. Somebody sees to them at this moment. */
   private readonly inWork = new Set<string>();
+  /** On their way to places on other disks, or to the member's own. */
+  private readonly copies = new Set<string>();
   /** Those that have got a place again. */
   readonly given = new HeldFiles();
 
@@ -98,15 +100,29 @@ export class TakenFiles {
     }
   }
 
+  /**
+   * Has a whole copy beside `to` while `act` gives it its name. Should the program end meanwhile, the next try finds what is left there: it
+   * has the same name.
+   */
+  async whileCopied<Result>(file: string, to: string, act: (copy: string) => Promise<Result>): Promise<Result> {
+    const usual = join(dirname(to), `.~${createHash("md5").update(file).digest("hex")}`);
+    const copy = this.copies.has(usual) ? join(dirname(to), `.~${randomUUID()}`) : usual;
+    this.copies.add(copy);
+    try {
+      await rm(copy, { force: true });
+      await copyToNew(file, copy);
+      return await act(copy);
+    } finally {
+      await rm(copy, { force: true });
+      this.copies.delete(copy);
+    }
+  }
+
   private async giveCopy(file: string, to: string): Promise<boolean> {
-    const isFree = !(await look(to));
-    if (!isFree) return false;
-    const draft = join(dirname(to), `.~${randomUUID()}${basename(to).slice(-20)}`);
-    await copyToNew(file, draft);
-    const isGiven = await this.give(draft, to);
-    await rm(isGiven ? file : draft);
-    if (isGiven) await this.leave(file);
-    return isGiven;
+    if ((await look(to)) || !(await this.whileCopied(file, to, (copy) => this.give(copy, to)))) return false;
+    await rm(file);
+    await this.leave(file);
+    return true;
   }
 }
 

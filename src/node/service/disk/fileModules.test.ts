@@ -10,6 +10,7 @@ import {
   readFileSync,
   rmSync,
   symlinkSync,
+  watch,
   writeFileSync,
   writeSync,
 } from "node:fs";
@@ -130,6 +131,22 @@ test("old versions that come to another disk with the drive folder don't seem to
   const { trash } = openTestDisk(() => to);
   await trash.autoClean();
   expect(await trash.findWritten()).toEqual([]);
+});
+
+test("what a copy to another disk has left there when the program was killed goes with the next try", async () => {
+  const folder = mkdtempSync("/dev/shm/nb-files-");
+  const seen = new Set<string>();
+  const watcher = watch(folder, (_kind, name) => seen.add(name!));
+  onTestFinished(() => {
+    watcher.close();
+    rmSync(folder, { recursive: true });
+  });
+  expect(await files.giveFreely(at("space/a.txt"), join(folder, "a.txt"))).toBe(join(folder, "a.txt"));
+  const draft = await vi.waitUntil(() => [...seen].find((name) => name !== "a.txt"));
+  writeFileSync(join(folder, draft), "half");
+  writeFileSync(at("space/a.txt"), "a");
+  await files.giveFreely(at("space/a.txt"), join(folder, "a.txt"));
+  expect(readdirSync(folder).toSorted()).toEqual(["a(1).txt", "a.txt"]);
 });
 
 test("thousands of copies take their turns: each needs memory", async () => {

@@ -1,5 +1,4 @@
-import { randomUUID } from "node:crypto";
-import { mkdir, rm } from "node:fs/promises";
+import { mkdir } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { TransformState, TransformSubState, VersionState } from "@/common/constants/fileItem";
 import { DownloadError } from "@/common/constants/MissionErrorCode";
@@ -10,14 +9,13 @@ import { findFittingPath } from "@/common/node/isNameRefused";
 import { isDiskFull } from "@/node/lib/isDiskFull";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
-import { copyToNew } from "@/node/service/disk/copyToNew";
 import type { FileUtils } from "@/node/service/disk/FileUtils";
 import type { FolderLists } from "@/node/service/transfer/FolderDownload";
 import { SavePlaceError } from "@/node/service/transfer/SavePlaceError";
 import { saveAsMark } from "@/node/service/transfer/MissionRepair";
 
 export type SaveAsParts = {
-  readonly disk: Pick<FileUtils, "copyPath" | "exists" | "findFreePath" | "giveFreely">;
+  readonly disk: Pick<FileUtils, "copyPath" | "exists" | "findFreePath" | "giveFreely" | "taken">;
   readonly tables: Pick<UserTables, "files">;
   readonly lists: Pick<FolderLists, "fetchDirRecursively" | "findPlaces">;
 };
@@ -168,14 +166,8 @@ export class SaveAs {
     const { disk } = this.parts;
     const source = disk.copyPath(file);
     if (!copiedStates.includes(file.versionState) || source === "" || !(await disk.exists(source))) return false;
-    const draft = join(target, "..", `.~${randomUUID()}`);
-    try {
-      await copyToNew(source, draft);
-      await disk.giveFreely(draft, target);
-      return true;
-    } finally {
-      await rm(draft, { force: true });
-    }
+    await disk.taken.whileCopied(source, target, (copy) => disk.giveFreely(copy, target));
+    return true;
   }
 }
 

@@ -7,6 +7,7 @@ import type { DownloadEvents, PeerEngine } from "@/node/service/transfer/engines
 import type { Download } from "@/node/service/transfer/Download";
 import type { MissionItem } from "@/node/service/transfer/MissionItem";
 import type { Upload } from "@/node/service/transfer/Upload";
+import { TakenFiles } from "@/node/service/disk/TakenFiles";
 import { MissionListener } from "@/node/service/transfer/MissionListener";
 import { MissionManager, type MissionParts } from "@/node/service/transfer/MissionManager";
 import { MissionRepair } from "@/node/service/transfer/MissionRepair";
@@ -66,6 +67,7 @@ export async function openTestManager() {
     exists: async () => false,
     findFreePath: async (path) => path,
     giveFreely: async (_file, path) => path,
+    taken: new TakenFiles({ getPath: () => tables.folder, tempFolder: temp }),
   };
   const lists: MissionParts["lists"] = {
     fetch: async () => {},
