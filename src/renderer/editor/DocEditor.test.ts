@@ -18,6 +18,7 @@ vi.mock("@/renderer/platform/keptTexts", () => {
 });
 /** Where local files were sent. */
 const sentTo = vi.hoisted(() => [] as string[]);
+const way = vi.hoisted(() => ({ free: Promise.resolve() }));
 vi.mock("@/renderer/editor/uploads/Attachments", () => ({
   Attachments: class {
     constructor(
@@ -26,6 +27,7 @@ vi.mock("@/renderer/editor/uploads/Attachments", () => ({
     ) {}
     async send({ name }: File): Promise<string> {
       sentTo.push(`${this.owner.space_id}/${name}`);
+      await way.free;
       return name;
     }
   },
@@ -160,4 +162,29 @@ test("a text that is given up takes its files along, also after the window was o
   const giveUp = await vi.waitFor(() => root.querySelector<HTMLElement>(".nb_docEditor_note button") ?? expect.fail());
   giveUp.click();
   await vi.waitFor(() => expect(dropped).toEqual(["c.pdf"]));
+});
+
+test("a file that arrives while another text is on view stands in its own, and goes with that", async () => {
+  const keptAs = shallowRef("d");
+  const dropped: string[] = [];
+  const dropFiles = async (ids: readonly string[]): Promise<void> => void dropped.push(...ids);
+  const changes: WrittenDocument[] = [];
+  const onChange = (written: WrittenDocument): void => void changes.push(written);
+  const editor = () =>
+    h(DocEditor, { spaceId: "a", keptAs: keptAs.value, isEditable: true, toolbar: "below", dropFiles, onChange });
+  const { root } = await openTestPage(editor, {});
+  let arrive = (): void => {};
+  way.free = new Promise((resolve) => (arrive = resolve));
+  chooseFiles(root, "d.pdf");
+  await vi.waitFor(() => expect(sentTo).toContain("a/d.pdf"));
+  keptAs.value = "e";
+  await flushPromises();
+  arrive();
+  await flushPromises();
+  expect(root.textContent).not.toContain("d.pdf");
+  keptAs.value = "d";
+  await vi.waitFor(() => expect(root.querySelector(".nb_atom")?.getAttribute("data-fileid")).toBe("d.pdf"));
+  expect(changes.at(-1)?.uploads).toBe(0);
+  root.querySelector<HTMLElement>(".nb_docEditor_note button")?.click();
+  await vi.waitFor(() => expect(dropped).toEqual(["d.pdf"]));
 });

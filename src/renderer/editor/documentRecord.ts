@@ -24,11 +24,13 @@ export function linesOf(document: Node): readonly string[] {
 export const textOf = (line: Node, to = line.content.size): string =>
   line.textBetween(0, to, "", (node) => node.type.spec["toText"]?.({ node }) ?? "");
 
-/** What was still going up when a text was kept has gone with its page. */
-function withoutUploads(document: Node): Node {
+/** What was still going up when a text was kept has gone with its page, unless that is this one. */
+function withoutUploads(document: Node, isOfPage: (uploadId: string) => boolean): Node {
   const change = new Transform(document);
   const places: number[] = [];
-  forEachUpload(document, (_id, place) => void places.push(place));
+  forEachUpload(document, (id, place) => {
+    if (!isOfPage(id)) places.push(place);
+  });
   for (const place of places.reverse()) change.delete(place, place + 1);
   return change.doc;
 }
@@ -41,14 +43,18 @@ export function writeRecord(document: Node): DocumentRecord {
 }
 
 /** Of a record without a document, or with one that breaks the rules of ours, the text alone is left. */
-export function readRecord(schema: Schema, { text = "", numToAttrib = [] }: Partial<DocumentRecord>): Node {
+export function readRecord(
+  schema: Schema,
+  { text = "", numToAttrib = [] }: Partial<DocumentRecord>,
+  isOfPage: (uploadId: string) => boolean = () => false,
+): Node {
   const stored = numToAttrib.find(([name]) => name === nameOfDocument)?.[1];
   if (stored !== undefined) {
     try {
       const document = schema.nodeFromJSON(JSON.parse(stored));
       document.check();
       checkTables(document);
-      if (document.type === schema.topNodeType) return withoutUploads(document);
+      if (document.type === schema.topNodeType) return withoutUploads(document, isOfPage);
     } catch {
       logger.warn("a stored document breaks the rules: its text alone is shown"); // the reason would hold what somebody has written
     }

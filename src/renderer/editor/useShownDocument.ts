@@ -6,6 +6,7 @@ import { emptyRecord, isSameDocument, type DocumentRecord } from "@/renderer/edi
 import type { FileFieldInfo } from "@/renderer/editor/fileFieldInfo";
 import { openDocument } from "@/renderer/editor/shared/openDocument";
 import { countArrivals } from "@/renderer/editor/uploads/ArrivalPlaces";
+import { showUploads } from "@/renderer/editor/uploads/RunningUploads";
 import { SentFiles } from "@/renderer/editor/uploads/SentFiles";
 import { WrittenDocument } from "@/renderer/editor/WrittenDocument";
 import { Logger } from "@/renderer/platform/Logger";
@@ -50,13 +51,21 @@ export function useShownDocument(
   editor: () => Editor | undefined,
   source: DocumentSource,
   onChange: (written: WrittenDocument) => void,
+  hasUpload: (uploadId: string) => boolean,
 ) {
   const { Logic } = usePlatform();
   const keyOf = (name: string): string => keptKeyOf("document", Logic.getCorpInfo(), name);
   onScopeDispose(textKeeper.writeNow);
 
+  /** By the text that they were sent up for. That may go on, and end, while another one is on view. */
+  const sentFiles = new Map<string, SentFiles>();
+  function filesOf(name = ""): SentFiles {
+    const files = sentFiles.get(name) ?? new SentFiles();
+    sentFiles.set(name, files);
+    return files;
+  }
+
   /** What is on view was made of it. */
-  let sentFiles = new SentFiles();
   let opened: { record: Partial<DocumentRecord>; document: Node } | undefined;
   /** Until it is known whether there are changes of an earlier time, nobody writes others. */
   const isReady = shallowRef(false);
@@ -66,8 +75,8 @@ export function useShownDocument(
     const shown = editor();
     if (!shown) return;
     opened = { record, document: readRecord(shown.schema, record) };
-    openDocument(shown, (written === record ? opened.document : readRecord(shown.schema, written)).toJSON());
-    shown.view.dispatch(shown.state.tr); // the toolbar follows transactions alone
+    openDocument(shown, (written === record ? opened.document : readRecord(shown.schema, written, hasUpload)).toJSON());
+    shown.view.dispatch(showUploads(shown.state.tr)); // the toolbar, too, follows transactions alone
   }
   function describe(): WrittenDocument | undefined {
     const { state } = editor() ?? {};
@@ -87,14 +96,13 @@ export function useShownDocument(
     const { record = emptyRecord, keptAs } = source;
     isReady.value = false;
     isRestored.value = false;
-    sentFiles = new SentFiles();
     show(record);
     const found = await findKept().catch((error: unknown) => logger.error("kept texts can't be read", error));
     if (source.keptAs !== keptAs || opened?.record !== record) return; // another one is on view
     isReady.value = true;
     const { draft, attached = [] } = source;
     if (found && !isSameDocument(found.written, record)) {
-      sentFiles = new SentFiles(found.sentFiles);
+      if (keptAs && !sentFiles.has(keptAs)) sentFiles.set(keptAs, new SentFiles(found.sentFiles));
       show(found.base, found.written);
       isRestored.value = true;
       tell();
@@ -118,7 +126,7 @@ export function useShownDocument(
     if (!written) return;
     onChange(written);
     if (!source.keptAs) return;
-    const { ids } = sentFiles;
+    const { ids } = filesOf(source.keptAs);
     const state = (): KeptDocument => ({ written: written.record, base: written.base, sentFiles: ids });
     textKeeper.keep(keyOf(source.keptAs), () => JSON.stringify(state()));
   }
@@ -126,7 +134,7 @@ export function useShownDocument(
   function forget(): void {
     if (source.keptAs) textKeeper.forget(keyOf(source.keptAs));
     isRestored.value = false;
-    sentFiles = new SentFiles();
+    sentFiles.delete(source.keptAs ?? "");
   }
 
   let ticks = Promise.resolve();
@@ -165,13 +173,13 @@ export function useShownDocument(
     forget,
     /** Done when its files are gone, too. */
     async giveUp(): Promise<void> {
-      const files = sentFiles;
+      const files = filesOf(source.keptAs);
       forget();
       show(source.record ?? emptyRecord);
       tell();
       if (source.dropFiles) await files.giveUp(source.dropFiles);
     },
     /** Of the text on view. */
-    sentFiles: (): SentFiles => sentFiles,
+    sentFiles: (): SentFiles => filesOf(source.keptAs),
   };
 }
