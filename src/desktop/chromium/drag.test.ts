@@ -64,11 +64,7 @@ test("a file goes from a page into another program, and within our own windows w
     const count = ends.length;
     await target.page.run("window.looks = 0");
     const from = [70 + 30 * count, 150] as const; // two presses in one place are a double click
-    await display.drag(from, [x, 300], async () => {
-      // The browser answers with what the page has said of the place before.
-      expect(await target.page.run("window.looks")).toBeGreaterThan(2);
-      display.nudge([x - 5, 300]);
-    });
+    await display.drag(from, [x, 300], async () => expect(await target.page.run("window.looks")).toBeGreaterThan(0));
     await eventually(async () => expect(await target.page.run("window.dropped")).toEqual(["会议 #1.txt", '["1"]']));
     await eventually(() => expect(ends).toHaveLength(count + 1));
   }

@@ -8,6 +8,7 @@ const stepMs = 16;
 /** How long the window under the pointer may think about a place, and about what it was given. */
 const answerLimitMs = 5_000;
 const takeLimitMs = 10_000;
+const secondThoughtMs = 500;
 const firstButton = 0x100;
 const escapeKey = 9;
 const newestVersion = 5;
@@ -177,7 +178,15 @@ class DropTarget {
   }
 
   async drop(): Promise<void> {
-    await this.until(() => !this.isThinking, answerLimitMs);
+    const answered = (): Promise<void> => this.until(() => !this.isThinking, answerLimitMs);
+    await answered();
+    // A browser answers with what its page has said so far: nothing yet, when the pointer came fast and was let go at once.
+    for (const end = performance.now() + secondThoughtMs; !this.isWilling && !this.isThinking && performance.now() < end;) {
+      await sleep(stepMs);
+      this.next = this.told;
+      this.tellNext();
+      await answered();
+    }
     if (this.isThinking || !this.isWilling) return this.leave();
     this.tell("Drop", 0, 0);
     await this.until(() => this.hasTaken, takeLimitMs);
