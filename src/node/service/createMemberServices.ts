@@ -14,6 +14,7 @@ import type { LifeCycler } from "@/node/service/lifecycler/LifeCycler";
 import type { SignIn } from "@/node/service/login/SignIn";
 import { NotifyManager } from "@/node/service/notify/NotifyManager";
 import { createPartyManager } from "@/node/service/party/createPartyManager";
+import { everyDay } from "@/node/lib/everyDay";
 import { servePlugin } from "@/node/service/plugin/servePlugin";
 import type { PluginService } from "@/node/service/plugin/PluginService";
 import { P2PManager } from "@/node/service/peers/P2PManager";
@@ -94,6 +95,11 @@ export function createMemberServices(signIn: SignIn, host: ServiceHost, parts: P
   };
   const { FileListFetcher: fetcher, RoomManager, UserSettingManager: userSettings } = services;
   servePlugin(plugIn, signIn, { disk, missions, lists: fetcher, spaces: RoomManager, userSettings, shell });
+  const cleanPreviews = (): void => {
+    void services.PreviewManager.removeLocalImage();
+    void services.PreviewManager.removeOldPages();
+  };
+  signIn.onEnd(everyDay(cleanPreviews));
   const repair = new PathRepair(signIn, preference);
   void lifeCycler.onAppDidLogin(signIn, [
     () => missions.setupMissions().then(() => services.FileOperationManager.restore()), // after a failure the first who needs them tries again
@@ -102,8 +108,7 @@ export function createMemberServices(signIn: SignIn, host: ServiceHost, parts: P
     () => reports.followSignIn(signIn),
     () => repair.updateCorpNameInException(),
     () => repair.fixReqSequence(),
-    () => services.PreviewManager.removeLocalImage(),
-    () => services.PreviewManager.removeOldPages(),
+    cleanPreviews,
   ]);
   return services;
 }

@@ -71,8 +71,11 @@ test("a page that a password has opened is kept for nobody, neither after a look
   ];
   expect(readFileSync(fileURLToPath(seen), "utf8")).toContain("工资.xlsx");
   await previews.forgetPage(seen);
+  const kept = () => [seen, left].map((address) => existsSync(fileURLToPath(address)));
   await previews.removeOldPages();
-  expect([seen, left].map((address) => existsSync(fileURLToPath(address)))).toEqual([false, false]);
+  expect(kept()).toEqual([false, true]); // its window may be about to show it
+  await new PreviewManager(member.signIn, member.local.disk, async () => member.server).removeOldPages();
+  expect(kept()).toEqual([false, false]);
   await expect(previews.preview(content)).rejects.toMatchObject({ ret: DriveResult.needsPassword });
 });
 

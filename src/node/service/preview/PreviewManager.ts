@@ -26,6 +26,8 @@ const openedForMs = 60_000;
 /** Shows files that have no copy here: as pages that the server makes of them, and as pictures that the shell fetches. */
 export class PreviewManager implements Service {
   private readonly log = new Logger("node/service/PreviewManager");
+  /** Pages that a password has opened a moment ago: a window may be about to show them. */
+  private readonly opened = new Set<string>();
 
   constructor(
     private readonly signIn: Pick<SignIn, "rest" | "identity">,
@@ -40,8 +42,13 @@ export class PreviewManager implements Service {
     if (password) {
       const page = join(folder, `${openedPage}${randomUUID()}.html`);
       if (!(await this.noteFailure(this.fetchPage(content, page, password)))) return "";
+      this.opened.add(page);
       // The window may close before it has shown it. What is left even so goes with the next sign-in.
-      setTimeout(() => void rm(page, { force: true }).catch(() => {}), openedForMs).unref();
+      const forget = (): void => {
+        this.opened.delete(page);
+        rm(page, { force: true }).catch(() => {});
+      };
+      setTimeout(forget, openedForMs).unref();
       return pathToFileURL(page).href;
     }
     const page = join(folder, `preview_${this.getPreviewFileStoreId(content.storeId)}.html`);
@@ -124,7 +131,8 @@ export class PreviewManager implements Service {
       let leftBytes = mostPageBytes;
       for (const { path, facts } of pages.sort((one, other) => other.facts.mtimeMs - one.facts.mtimeMs)) {
         leftBytes -= facts.size;
-        if (leftBytes < 0 || basename(path).startsWith(openedPage)) await rm(path, { force: true });
+        const isLeft = basename(path).startsWith(openedPage) && !this.opened.has(path);
+        if (leftBytes < 0 || isLeft) await rm(path, { force: true });
       }
     } catch (error) {
       this.log.warn("removeOldPages error = ", error);

@@ -2,6 +2,7 @@ import { VersionState } from "@/common/constants/fileItem";
 import { MSG_MISSION } from "@/common/constants/transfers";
 import { Logger } from "@/common/logsink";
 import type { FileLock } from "@/common/node/FileLock";
+import { everyDay } from "@/node/lib/everyDay";
 import { isDiskFull } from "@/node/lib/isDiskFull";
 import type { EventCenter } from "@/node/lib/serviceEvents";
 import { claimDrive } from "@/node/service/sync/claimDrive";
@@ -213,7 +214,7 @@ export class DriveManager {
     await this.followStore();
     await this.parts.local.paths.fitNames();
     await this.spaces.ensureDirOfAllRoom(signIn.corpId); // spaces may have come and gone while the folder was away
-    disk.trash.autoClean().catch((error: unknown) => this.log.warn("the private trash is cleaned another time", error));
+    this.cleanTrash();
     this.parts.refreshFinderSync();
     this.parts.boxes.isSilent = true;
     await missions.setupMissions(); // what was under way when the program ended counts as failed from now on
@@ -288,6 +289,12 @@ export class DriveManager {
     every(times.watchCheckMs, () => this.hasUnlisted && this.listKept());
     every(times.compareAllMs, () => this.watcher.compareAll());
     every(times.relistMs, () => this.listAnew());
+    this.undos.push(everyDay(() => this.cleanTrash()));
+  }
+
+  private cleanTrash(): void {
+    const { trash } = this.parts.local.disk;
+    trash.autoClean().catch((error: unknown) => this.log.warn("the private trash is cleaned another time", error));
   }
 
   private async end(): Promise<void> {
