@@ -12,16 +12,17 @@ import { median, type Figure } from "./figure";
 
 const events = 500;
 export const now = (): number => performance.timeOrigin + performance.now();
-const page = (address: string): string => `<!doctype html><script>
-  const heard = [];
-  const now = () => performance.timeOrigin + performance.now();
-  const source = new EventSource("${address}");
+/** Run in the page, whose text may hold no script of its own. */
+const listen = (address: string): string => `void (() => {
+  globalThis.heard = [];
+  globalThis.now = () => performance.timeOrigin + performance.now();
+  globalThis.source = new EventSource("${address}");
   source.onmessage = ({ data }) => {
     if (data === "💓") return;
     JSON.parse(decodeURIComponent(data));
     heard.push(now());
   };
-</script>`;
+})()`;
 
 /** How long an event of the local service is on its way to a page. */
 export async function* measureEventDelay(): AsyncGenerator<Figure> {
@@ -31,10 +32,11 @@ export async function* measureEventDelay(): AsyncGenerator<Figure> {
   const server = createServer(app).listen(0, "127.0.0.1");
   await once(server, "listening");
   const { port } = server.address() as AddressInfo;
-  const fixture = await TestDesktop.start(page(`http://page1.localhost:${port}/sse?skey=key`));
+  const fixture = await TestDesktop.start("<!doctype html>");
   try {
     const window = fixture.desktop.windows.create({});
     await window.page.load(testPage);
+    await window.page.run(listen(`http://page1.localhost:${port}/sse?skey=key`));
     while ((await window.page.run<number>("source.readyState")) !== 1) await sleep(10);
 
     const sentAt: number[] = [];

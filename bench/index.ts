@@ -56,5 +56,11 @@ const print = ({ name, value, unit, most = Infinity, least = -Infinity }: Figure
 
 for (const [name, measure] of Object.entries(groups)) {
   if (chosen.length > 0 && !chosen.some((one) => belongsTo(name, one))) continue;
-  for await (const figure of measure()) print(figure);
+  try {
+    for await (const figure of measure()) print(figure);
+  } catch (error) {
+    console.error(`${name} has failed:`, error); // the others are measured all the same
+    process.exitCode = 1;
+  }
 }
+process.exit(); // a group that has failed may have left something running
