@@ -161,6 +161,16 @@ test("takes links to the outermost page for links to its own, and hands on the p
   await expect.poll(press).toBe("F5"); // the page has to be there
 });
 
+test("takes no more from a page than the program can bear", async () => {
+  await beside.load("https://sign.test/");
+  const heard: number[] = [];
+  const undo = beside.on("hostMessage", (text) => heard.push(text.length));
+  await beside.run("for (let times = 0; times < 9; times++) sendToHost('x'.repeat(20_000_000))");
+  await beside.run("0"); // whatever it has said by now has arrived
+  undo();
+  expect(heard).toEqual([20_000_000, 20_000_000, 20_000_000]);
+});
+
 test("tells each time that its page has crashed, and shows it again", async () => {
   for (const time of [1, 2]) {
     await view.load("https://sign.test/");

@@ -11,6 +11,10 @@ import type { Cookie, Cookies } from "@/desktop/types";
 const sandbox = "allow-scripts allow-same-origin allow-forms allow-downloads";
 const dialogs = "allow-modals";
 
+/** What the shown pages of a view may say, in signs: all of it passes through the shell. Documents keep theirs here for work offline. */
+const mostSaid = 64_000_000;
+const saidWithinMs = 10_000;
+
 /** The outside pages in frames of one of our own. */
 export class WebViews {
   private readonly views = new Map<string, ChromiumWebView>();
@@ -43,6 +47,7 @@ export class ChromiumWebView implements WebView {
   private options: WebViewOptions = {};
   private startScriptId: Promise<string> | undefined;
   private hasFailed = false;
+  private said = { sinceMs: -Infinity, signs: 0 };
   private readonly right = new ActRight();
 
   constructor(
@@ -144,7 +149,8 @@ export class ChromiumWebView implements WebView {
       if (!this.hasFailed) this.events.emit("finishLoad");
     });
     frame.on("Runtime.consoleAPICalled", ({ args }) => {
-      this.events.emit("console", args.map(({ value, description }) => String(value ?? description)).join(" "));
+      const line = args.map(({ value, description }) => String(value ?? description)).join(" ");
+      if (this.maySay(line)) this.events.emit("console", line);
     });
     this.right.follow(frame);
     onUserAct(frame, ({ keys }) => keys && this.press(keys));
@@ -158,7 +164,7 @@ export class ChromiumWebView implements WebView {
     frame.on("Runtime.executionContextsCleared", () => origins.clear());
     frame.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
       const origin = origins.get(executionContextId);
-      if (name === "toView" && origin !== undefined) this.receive(payload, origin);
+      if (name === "toView" && origin !== undefined && this.maySay(payload)) this.receive(payload, origin);
     });
     frame.on("Inspector.targetCrashed", () => this.events.emit("crashed"));
     this.events.emit("startLoading");
@@ -191,6 +197,13 @@ export class ChromiumWebView implements WebView {
     this.hasFailed = unreachableUrl !== undefined;
     if (unreachableUrl !== undefined) this.events.emit("failLoad", `can't reach ${unreachableUrl}`, unreachableUrl);
     else this.events.emit("navigated", url + urlFragment);
+  }
+
+  private maySay(text: string): boolean {
+    const now = performance.now();
+    if (now - this.said.sinceMs > saidWithinMs) this.said = { sinceMs: now, signs: 0 };
+    this.said.signs += text.length;
+    return this.said.signs <= mostSaid;
   }
 
   private receive(payload: string, origin: string): void {
