@@ -133,7 +133,7 @@ async function openEditors(context: TestContext) {
 }
 
 test("whatever is pasted or dropped comes as far as the text can hold it, and does nothing by itself", async (context) => {
-  const { profile, put, copyInDrive, copyPost, check, announcement } = await openEditors(context);
+  const { profile, put, copyInDrive, copyPost, check, announcement, board } = await openEditors(context);
   const photo = join(profile, "a b.png");
   await copyFile(sticker, photo);
   async function copyAnnouncement(): Promise<void> {
@@ -235,6 +235,15 @@ test("whatever is pasted or dropped comes as far as the text can hold it, and do
       document: attached(1),
     },
   ]);
+
+  // Whoever types on while it is still being read.
+  await copyInDrive("方案.pdf");
+  await board.bringToFront();
+  await textOf(board).click();
+  await board.keyboard.type("siehe ");
+  await board.keyboard.press("Control+V");
+  await board.keyboard.type("bitte");
+  await expect.poll(() => textOf(board).innerText()).toMatch(/^siehe https:\S+ bitte$/);
 });
 
 /** Black, and a thousandth of what it unpacks to. */

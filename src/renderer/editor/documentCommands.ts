@@ -2,6 +2,7 @@ import type { Editor, JSONContent } from "@tiptap/core";
 import type { Node } from "@tiptap/pm/model";
 import { NodeSelection, Selection, type EditorState, type Transaction } from "@tiptap/pm/state";
 import type { FileFieldInfo } from "@/renderer/editor/fileFieldInfo";
+import type { Place } from "@/renderer/editor/shared/HeldPlaces";
 
 type Chain = ReturnType<Editor["chain"]>;
 
@@ -35,9 +36,6 @@ const then = (chain: Chain, ...steps: ReadonlyArray<(change: Transaction) => voi
     for (const step of steps) step(tr);
     return true;
   });
-
-/** A part of the text that something takes the place of. */
-export type Place = Readonly<Record<"from" | "to", number>>;
 
 /** The caret goes behind it. */
 export const insertContent = (chain: Chain, { from, to }: Place, content: JSONContent | JSONContent[]): boolean =>

@@ -9,6 +9,7 @@ import { Picture, type PictureOptions } from "@/renderer/editor/elements/Picture
 import { RoomToWrite } from "@/renderer/editor/elements/RoomToWrite";
 import { tables } from "@/renderer/editor/elements/tables";
 import { CompositionOverSelection } from "@/renderer/editor/shared/CompositionOverSelection";
+import { HeldPlaces } from "@/renderer/editor/shared/HeldPlaces";
 import { KeyAfterFocus } from "@/renderer/editor/shared/KeyAfterFocus";
 import { mention } from "@/renderer/editor/shared/mention";
 
@@ -60,6 +61,7 @@ export const documentElements = ({ canTick, ...pictures }: Partial<PageOfDocumen
   mention,
   CompositionOverSelection,
   KeyAfterFocus,
+  HeldPlaces,
   CaretInEmptyLine,
   RoomToWrite,
 ];

@@ -5,7 +5,7 @@ import { readRecord } from "@/renderer/editor/documentRecord";
 import { emptyRecord, isSameDocument, type DocumentRecord } from "@/renderer/editor/storedDocument";
 import type { FileFieldInfo } from "@/renderer/editor/fileFieldInfo";
 import { openDocument } from "@/renderer/editor/shared/openDocument";
-import { countArrivals } from "@/renderer/editor/uploads/ArrivalPlaces";
+import { countHeldPlaces } from "@/renderer/editor/shared/HeldPlaces";
 import { showUploads } from "@/renderer/editor/uploads/RunningUploads";
 import { SentFiles } from "@/renderer/editor/uploads/SentFiles";
 import { WrittenDocument } from "@/renderer/editor/WrittenDocument";
@@ -80,7 +80,7 @@ export function useShownDocument(
   }
   function describe(): WrittenDocument | undefined {
     const { state } = editor() ?? {};
-    return state && opened && new WrittenDocument(state.doc, opened.record, opened.document, countArrivals(state));
+    return state && opened && new WrittenDocument(state.doc, opened.record, opened.document, countHeldPlaces(state));
   }
   function tell(): void {
     const written = describe();

@@ -3,7 +3,7 @@ import { onScopeDispose } from "vue";
 import { SpaceType } from "@/common/wire/spaces";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import type { FileFieldInfo } from "@/renderer/editor/fileFieldInfo";
-import type { Put } from "@/renderer/editor/uploads/ArrivalPlaces";
+import type { Put } from "@/renderer/editor/uploads/awaitArrival";
 import type { Attachments } from "@/renderer/editor/uploads/Attachments";
 import type { SentFiles } from "@/renderer/editor/uploads/SentFiles";
 import { showUploads, type Upload } from "@/renderer/editor/uploads/RunningUploads";

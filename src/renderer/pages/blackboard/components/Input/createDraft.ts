@@ -1,4 +1,5 @@
 import { computed, effectScope, shallowRef, watch, type ComputedRef, type ShallowRef } from "vue";
+import type { Place } from "@/renderer/editor/shared/HeldPlaces";
 import type { Command } from "@/renderer/pages/blackboard/components/Input/editor/botCommands";
 import { createPictures, mostPictures, type Pictures } from "@/renderer/pages/blackboard/components/Input/editor/createPictures";
 import {
@@ -12,7 +13,7 @@ import type { EditorData, LettrioItem } from "@/renderer/pages/blackboard/compon
 
 /** What shows the text of a draft. */
 type DraftEditor = {
-  readonly put: (children: readonly EditorChild[]) => void;
+  readonly put: (children: readonly EditorChild[], place?: Place) => void;
   /** Before all that stands there. The caret stays in its text. */
   readonly putFirst: (children: readonly EditorChild[]) => void;
   /** Done when no input method is at work there. */
@@ -37,8 +38,8 @@ export type Draft = {
   token: string | undefined;
   editor?: DraftEditor | undefined;
   readonly hasNothing: () => boolean;
-  /** At the caret, else at the end. */
-  readonly put: (children: readonly EditorChild[]) => void;
+  /** At the place, else at the caret, else at the end. */
+  readonly put: (children: readonly EditorChild[], place?: Place) => void;
   /** Takes in what was written before it. Answers whether the two go together. */
   readonly takeIn: (earlier: Draft) => boolean;
   readonly end: () => void;
@@ -72,8 +73,8 @@ export function createDraft(
     syncToMain: shallowRef(false),
     token,
     hasNothing: () => isEmpty(text.value) && pictures.list.value.length === 0 && card.value === undefined,
-    put(children) {
-      if (draft.editor) draft.editor.put(children);
+    put(children, place) {
+      if (draft.editor) draft.editor.put(children, place);
       else text.value = joined(childrenOf(text.value), children);
     },
     takeIn(earlier) {

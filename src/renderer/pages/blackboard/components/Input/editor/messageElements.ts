@@ -4,6 +4,7 @@ import { Plugin, Selection } from "@tiptap/pm/state";
 import { emojiPicture, findEmoji } from "@/common/emoji";
 import { CompositionOverSelection } from "@/renderer/editor/shared/CompositionOverSelection";
 import { inlineAtom } from "@/renderer/editor/shared/inlineAtom";
+import { HeldPlaces } from "@/renderer/editor/shared/HeldPlaces";
 import { KeyAfterFocus } from "@/renderer/editor/shared/KeyAfterFocus";
 import { mention } from "@/renderer/editor/shared/mention";
 import { findTyped, wordOf, type Command } from "@/renderer/pages/blackboard/components/Input/editor/botCommands";
@@ -82,6 +83,7 @@ export const messageElements = ({ keys, commands }: Options): Extensions => [
   UndoRedo,
   CompositionOverSelection,
   KeyAfterFocus,
+  HeldPlaces,
   typedCommands(commands),
   Extension.create({ name: "messageKeys", priority: 1000, addKeyboardShortcuts: () => keys }),
 ];

@@ -3,6 +3,7 @@ import { Fragment, Slice, type Node, type Schema } from "@tiptap/pm/model";
 import { TextSelection, type EditorState } from "@tiptap/pm/state";
 import type { EditorView } from "@tiptap/pm/view";
 import { onBeforeUnmount, onMounted, shallowRef, type ShallowRef } from "vue";
+import { holdPlace, type Place } from "@/renderer/editor/shared/HeldPlaces";
 import { openDocument } from "@/renderer/editor/shared/openDocument";
 import type { Command } from "@/renderer/pages/blackboard/components/Input/editor/botCommands";
 import {
@@ -107,20 +108,23 @@ export function useMessageText(place: Readonly<ShallowRef<HTMLElement | null>>, 
   const nodesOf = (children: readonly EditorChild[], schema: Schema): readonly Node[] =>
     (documentOf([{ children }]).content?.[0]?.content ?? []).map((node) => schema.nodeFromJSON(node));
 
-  /** Puts it in place of that part of the text, or of the selection; the caret goes behind it. */
-  function put(children: readonly EditorChild[], range?: { readonly from: number; readonly to: number }): void {
+  /** Puts it in place of that part of the text, or of the selection. A caret that is there goes behind it. */
+  function put(children: readonly EditorChild[], place?: Place): void {
     if (!editor) return;
     const { schema, tr, selection } = editor.state;
-    const { from, to } = range ?? selection;
+    const { from, to } = place ?? selection;
     const nodes = nodesOf(children, schema);
     const end = nodes.reduce((at, { nodeSize }) => at + nodeSize, from);
     tr.replaceWith(from, to, nodes);
-    editor.view.dispatch(tr.setSelection(TextSelection.create(tr.doc, end)).scrollIntoView());
+    if (selection.from >= from && selection.to <= to) tr.setSelection(TextSelection.create(tr.doc, end)).scrollIntoView();
+    editor.view.dispatch(tr);
   }
 
   return {
     trigger,
     put,
+    /** Of the selection, for what is still being read. */
+    holdPlace: () => editor && holdPlace(editor),
     /** Before all that stands there. The caret stays in its text, and nothing of it can be undone. */
     putFirst(children: readonly EditorChild[]): void {
       if (!editor) return;

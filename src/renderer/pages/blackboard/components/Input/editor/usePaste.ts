@@ -2,6 +2,7 @@ import type { RichMessage } from "@/common/contract/boardRecords";
 import type { CopiedContent } from "@/common/contract/shellModules";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { leftOutNote, picturesIn } from "@/renderer/editor/shared/picturesIn";
+import type { HeldPlace, Place } from "@/renderer/editor/shared/HeldPlaces";
 import { usePictureAddress } from "@/renderer/editor/usePictureAddress";
 import { noteTaken } from "@/renderer/files/drag/takenFiles";
 import { ownDragType } from "@/renderer/files/operations/useDropZone";
@@ -18,8 +19,12 @@ import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 import { useFailureNote } from "@/renderer/platform/useFailureNote";
 
+type Put = (children: readonly EditorChild[]) => void;
 type Host = {
-  readonly put: (children: readonly EditorChild[]) => void;
+  /** Without a place at the caret. */
+  readonly put: (children: readonly EditorChild[], place?: Place) => void;
+  /** Of the caret, while something is read that will stand there. */
+  readonly holdPlace: () => HeldPlace | undefined;
   readonly caretTo: (event: DragEvent) => void;
   readonly pictures: Pictures;
   readonly setCard: (card: LettrioItem) => void;
@@ -42,7 +47,7 @@ function isSameContent({ text, files }: EventContent, copied: CopiedContent): bo
 }
 
 /** Brings what was copied or is dropped into a message: text at the caret, pictures and a document below it. */
-export function usePaste({ put, caretTo, pictures, setCard, drive }: Host) {
+export function usePaste({ put, holdPlace, caretTo, pictures, setCard, drive }: Host) {
   const { Logic } = usePlatform();
   const { store } = useBoardWindow();
   const { realFiles } = useSystemClipboard();
@@ -52,7 +57,7 @@ export function usePaste({ put, caretTo, pictures, setCard, drive }: Host) {
   const { blackboard: state } = store.state;
 
   /** One document can go with a message, and none with pictures: the others stay as addresses. */
-  function takeIn(messages: readonly RichMessage[]): void {
+  function takeIn(messages: readonly RichMessage[], putThere: Put = put): void {
     const stored = messages.flatMap(({ "hx_richmessage_bb.FILE_MESSAGE": file }) => file ?? []);
     pictures.addStored(stored);
     const links = messages.flatMap(({ "hx_richmessage_bb.LINK_MESSAGE": link }) => link ?? []);
@@ -60,18 +65,18 @@ export function usePaste({ put, caretTo, pictures, setCard, drive }: Host) {
     if (card) setCard(cardOf(card, drive.kindOf(card.link_url)));
     const items = messages.flatMap((message) => message["hx_richmessage_bb.RICH_MESSAGE"]?.messages ?? []);
     const children = richMessagesToEditorValue(items)[0]?.children ?? [];
-    put([...children, ...links.map(({ link_url }) => ({ text: `${link_url} ` }))]);
+    putThere([...children, ...links.map(({ link_url }) => ({ text: `${link_url} ` }))]);
   }
 
-  const takeAll = async ({ messages, pictures: paths }: ReadMessages): Promise<void> => {
-    takeIn(messages);
+  const takeAll = async ({ messages, pictures: paths }: ReadMessages, putThere: Put): Promise<void> => {
+    takeIn(messages, putThere);
     if (paths.length > 0) await pictures.addPaths(paths);
   };
 
-  async function pasteCopied(copied: CopiedContent, files: readonly File[]): Promise<void> {
+  async function pasteCopied(copied: CopiedContent, files: readonly File[], putThere: Put): Promise<void> {
     const { text, html, image, card, isOfHalyx } = copied;
-    if (html !== "" && html === state.copyContent?.html) return takeIn(state.copyContent.messages);
-    if (card !== "") return takeAll(await drive.pasteFromNimbra({ ...copied, files: realFiles(copied.files) }));
+    if (html !== "" && html === state.copyContent?.html) return takeIn(state.copyContent.messages, putThere);
+    if (card !== "") return takeAll(await drive.pasteFromNimbra({ ...copied, files: realFiles(copied.files) }), putThere);
 
     const paths = realFiles(copied.files);
     const tellLeftOut = (): unknown => !isOfHalyx && picturesIn(html).length > 0 && toast(leftOutNote);
@@ -80,14 +85,14 @@ export function usePaste({ put, caretTo, pictures, setCard, drive }: Host) {
       const read = readCopiedHtml({ html, isOfHalyx, files: paths }, { kindOf: drive.kindOf, hasMarks });
       if (isOfHalyx || read.messages.some(({ contenttype }) => contenttype === 13)) {
         tellLeftOut();
-        return takeAll(read);
+        return takeAll(read, putThere);
       }
     }
     if (paths.length > 0) return pictures.addPaths(paths);
     // Tables and texts bring a picture of themselves along.
     if (text !== "") {
       tellLeftOut();
-      return put([{ text: withoutReturns(text) }]);
+      return putThere([{ text: withoutReturns(text) }]);
     }
     if (image !== "") return pictures.addScreen(image);
     if (files.length > 0) await pictures.addFiles(files);
@@ -109,7 +114,7 @@ export function usePaste({ put, caretTo, pictures, setCard, drive }: Host) {
   }
 
   /** What the browser has told counts when it has read another clipboard. */
-  async function takeCopied(told?: EventContent): Promise<void> {
+  async function takeCopied(putThere: Put, told?: EventContent): Promise<void> {
     try {
       const copied = await Logic.getClipborad()
         .read()
@@ -117,32 +122,36 @@ export function usePaste({ put, caretTo, pictures, setCard, drive }: Host) {
           if (!told || holdsNothing(told)) throw error;
           logger.error("only what the browser has told is pasted", error);
         });
-      if (copied && !holdsNothing(copied) && (!told || isSameContent(told, copied))) await pasteCopied(copied, []);
-      else if (told) await pasteCopied({ ...told, image: "", files: [], card: "", isOfHalyx: false }, told.files);
+      if (copied && !holdsNothing(copied) && (!told || isSameContent(told, copied))) await pasteCopied(copied, [], putThere);
+      else if (told) await pasteCopied({ ...told, image: "", files: [], card: "", isOfHalyx: false }, told.files, putThere);
     } catch (error) {
       if (!told?.text) throw error;
       logger.error("paste error", error);
-      put([{ text: withoutReturns(told.text) }]);
+      putThere([{ text: withoutReturns(told.text) }]);
     }
   }
 
-  async function dropFiles(files: readonly File[]): Promise<void> {
+  async function dropFiles(files: readonly File[], putThere: Put): Promise<void> {
     const own = state.fileInfos.filter(({ name }) => !isPictureName(name) && files.some((file) => file.name === name));
-    if (own.length > 0) takeIn(await drive.messagesOfItems(own));
+    if (own.length > 0) takeIn(await drive.messagesOfItems(own), putThere);
     const others = files.filter(({ name }) => !own.some((item) => item.name === name));
     if (others.length > 0) await pictures.addFiles(others);
   }
 
-  async function bring(coming: Promise<void>): Promise<void> {
+  /** What is typed meanwhile stands behind it. */
+  async function bring(come: (putThere: Put) => Promise<void>): Promise<void> {
+    const place = holdPlace();
     try {
-      await coming;
+      await come((children) => put(children, place?.now()));
     } catch (error) {
       logger.error("what was pasted or dropped can't be taken", error);
       tellFailure(error);
       throw error;
+    } finally {
+      place?.release();
     }
   }
-  const paste = (told?: EventContent): void => pictures.awaitArrival(bring(takeCopied(told)));
+  const paste = (told?: EventContent): void => pictures.awaitArrival(bring((putThere) => takeCopied(putThere, told)));
 
   const typesOf = ({ dataTransfer }: DragEvent): readonly string[] =>
     [...(dataTransfer?.types ?? [])].map((type) => type.toLowerCase());
@@ -157,7 +166,7 @@ export function usePaste({ put, caretTo, pictures, setCard, drive }: Host) {
       const html = clipboardData?.getData("text/html") ?? "";
       if (!clipboardData) return false;
       if (html.includes("data-pm-slice")) {
-        if (picturesIn(html).length > 0) pictures.awaitArrival(bring(addPicturesOf(html)));
+        if (picturesIn(html).length > 0) pictures.awaitArrival(bring(() => addPicturesOf(html)));
         return false; // the text of an editor of ours comes as it was
       }
       const text = clipboardData.getData("text/plain");
@@ -183,8 +192,8 @@ export function usePaste({ put, caretTo, pictures, setCard, drive }: Host) {
       if (state.dragged.length > 0) takeIn(state.dragged);
       else if (ids !== "") {
         const items = state.fileInfos.filter(({ id }) => id !== "" && ids.includes(JSON.stringify(id)));
-        pictures.awaitArrival(bring(drive.messagesOfItems(items).then(takeIn)));
-      } else pictures.awaitArrival(bring(dropFiles(files)));
+        pictures.awaitArrival(bring(async (putThere) => takeIn(await drive.messagesOfItems(items), putThere)));
+      } else pictures.awaitArrival(bring((putThere) => dropFiles(files, putThere)));
     },
   };
 }
