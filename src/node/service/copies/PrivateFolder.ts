@@ -3,7 +3,7 @@ import { markerName } from "@/common/node/encodeFileName";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { FileItemController } from "@/node/model/db_model/user_domain_model/FileItemController";
 import { isClosed, isLive } from "@/node/model/db_model/user_domain_model/fileRules";
-import { isEmptyFolder, type FileUtils } from "@/node/service/disk/FileUtils";
+import { isEmptyFolder, pathBelow, type FileUtils } from "@/node/service/disk/FileUtils";
 import { isFolder } from "@/node/service/disk/isFolder";
 import { listNames, look } from "@/node/service/disk/Stats";
 import type { Turn } from "@/node/service/disk/Turn";
@@ -27,7 +27,7 @@ export class PrivateFolder {
     if (isLive.holds(row) && folder === undefined) return false;
     const isLeft = (above: FileItem): boolean => {
       const place = this.disk.localPath(above);
-      return !isLive.holds(above) || (folder !== undefined && folder !== place && !folder.startsWith(place + sep));
+      return !isLive.holds(above) || (folder !== undefined && folder !== place && pathBelow(place, folder) === undefined);
     };
     const above = await this.files.getFileItemByRemoteFileIds(row.allParentIds.filter((id) => id !== row.file_id));
     return above.some((one) => isLeft(one) && isRestricted(one));
