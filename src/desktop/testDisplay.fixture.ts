@@ -158,6 +158,16 @@ export class TestDisplay {
     return Array.from({ length: data.length >> 2 }, (_, at) => data.readUInt32LE(4 * at));
   }
 
+  /** As the user does who goes to another desktop. */
+  async switchDesktop(desktop: number): Promise<void> {
+    const redirectAndNotify = 0x180000;
+    const type = await this.atom("_NET_CURRENT_DESKTOP");
+    this.client.SendClientMessage(this.root, this.root, type, 32, [desktop, 0, 0, 0, 0], redirectAndNotify);
+    await eventually(async () => {
+      if ((await this.numbersOf(this.root, type))[0] !== desktop) throw new Error("the desktop has not changed");
+    });
+  }
+
   /** Whether it is nobody's part, such as that of a window manager's frame. */
   async standsAlone(window: number): Promise<boolean> {
     return (await ask<{ parent: number }>((reply) => this.client.QueryTree(window, reply))).parent === this.root;

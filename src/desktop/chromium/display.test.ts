@@ -89,6 +89,19 @@ test("a window without a frame is shown, hidden, minimised and maximised, and he
   other.destroy();
 });
 
+test("a window that is called comes from another desktop, and back from the edge of the screen", async () => {
+  const window = await open({ x: 100, y: 80, width: 600, height: 400 });
+  await display.switchDesktop(1);
+  await eventually(() => expect(window.isFocused()).toBe(false));
+  window.focus();
+  await eventually(() => expect(window.isFocused()).toBe(true));
+  window.setPosition(1150, 790); // as a smaller screen leaves it
+  await eventually(async () => expect(await window.page.run("screenX")).toBeGreaterThan(1100));
+  window.focus();
+  await eventually(async () => expect(await window.page.run("[screenX, screenY]")).toEqual([600, 400]));
+  window.destroy();
+});
+
 test("the page's title bar moves the window and its edges size it, whatever button lies under them", async () => {
   const window = await open({ x: 100, y: 100, width: 600, height: 400, minWidth: 500 });
   await window.page.run(`(() => {

@@ -9,7 +9,9 @@ import type { Rect } from "@/desktop/types";
 const atomNames = [
   "_MOTIF_WM_HINTS",
   "_NET_ACTIVE_WINDOW",
+  "_NET_CURRENT_DESKTOP",
   "_NET_SUPPORTING_WM_CHECK",
+  "_NET_WM_DESKTOP",
   "_NET_WM_ICON",
   "_NET_WM_PID",
   "_NET_WM_STATE",
@@ -51,6 +53,9 @@ type WantedWindow = {
   readonly owner: number | undefined;
 };
 
+/** Of a window that stands on all of them. */
+const everyDesktop = 0xffffffff;
+
 const settleMs = 15;
 const nobodyMs = 250;
 
@@ -75,6 +80,9 @@ export class XDisplay {
   private readonly framed = new Map<number, number>();
   private readonly newWindows: NewWindows;
   private readonly icons = new Map<number, Buffer>();
+  /** On which desktop windows stand, those that have one. */
+  private readonly desktops = new Map<number, number>();
+  private currentDesktop: number | undefined;
   private workAreaPixels: Rect;
   /** Without one nobody minimises, maximises or hands on the focus. It may come later than we. */
   private hasWindowManager = false;
@@ -109,7 +117,7 @@ export class XDisplay {
       if (!x.isClosed) x.events.emit("gone");
     });
     client.ChangeWindowAttributes(root.root, { eventMask: eventMask.SubstructureNotify | eventMask.PropertyChange });
-    await Promise.all([x.readWorkArea(), x.readManager()]);
+    await Promise.all([x.readWorkArea(), x.readManager(), x.readCurrentDesktop()]);
     return x;
   }
 
@@ -162,6 +170,10 @@ export class XDisplay {
   /** Restores a minimised window too. */
   activate(window: number): void {
     if (this.hasWindowManager) {
+      const desktop = this.desktops.get(window) ?? everyDesktop;
+      // Not every window manager goes there by itself.
+      if (desktop !== everyDesktop && desktop !== this.currentDesktop)
+        this.tell(this.screen.root, "_NET_CURRENT_DESKTOP", desktop, 0);
       this.tell(window, "_NET_ACTIVE_WINDOW", 2, 0, 0); // 2: the user wants it, so that no rule against stealing the focus applies
       return;
     }
@@ -221,6 +233,7 @@ export class XDisplay {
   }
 
   private withdraw(window: number): void {
+    this.desktops.delete(window);
     this.client.UnmapWindow(window);
     const unmapNotify = Buffer.alloc(32);
     unmapNotify[0] = 18;
@@ -236,7 +249,7 @@ export class XDisplay {
   private receive(event: XEvent): void {
     this.newWindows.receive(event);
     if (event.name === "ReparentNotify" && event.parent !== this.screen.root) this.framed.set(event.parent!, event.wid);
-    if (event.name === "DestroyNotify") for (const known of [this.framed, this.icons]) known.delete(event.wid);
+    if (event.name === "DestroyNotify") for (const known of [this.framed, this.icons, this.desktops]) known.delete(event.wid);
     if (event.name === "ConfigureNotify") {
       const { wid1: changed = event.wid } = event;
       const window = this.framed.get(changed) ?? changed;
@@ -248,9 +261,11 @@ export class XDisplay {
   private noticeProperty(window: number, atom: number | undefined): void {
     if (window === this.screen.root) {
       if (atom === this.atoms._NET_ACTIVE_WINDOW) this.afterwards(window, () => this.readActive());
+      if (atom === this.atoms._NET_CURRENT_DESKTOP) void this.readCurrentDesktop();
       if (atom === this.atoms._NET_WORKAREA) void this.readWorkArea();
       if (atom === this.atoms._NET_SUPPORTING_WM_CHECK) void this.readManager();
     } else if (atom === this.atoms._NET_WM_STATE) this.afterwards(window, () => this.readState(window));
+    else if (atom === this.atoms._NET_WM_DESKTOP) void this.readDesktop(window);
     else if (atom === this.atoms._NET_WM_ICON) void this.keepIcon(window);
   }
 
@@ -266,6 +281,16 @@ export class XDisplay {
     // Nobody has the focus for a moment while it changes hands, and even when it stays where it is.
     if (window === 0 && !isSecondLook) setTimeout(() => void this.readActive(true), nobodyMs);
     else this.events.emit("active", window);
+  }
+
+  private async readCurrentDesktop(): Promise<void> {
+    [this.currentDesktop] = await this.read(this.screen.root, this.atoms._NET_CURRENT_DESKTOP);
+  }
+
+  private async readDesktop(window: number): Promise<void> {
+    const [desktop] = await this.read(window, this.atoms._NET_WM_DESKTOP);
+    if (desktop === undefined) this.desktops.delete(window);
+    else this.desktops.set(window, desktop);
   }
 
   private async readManager(): Promise<void> {
