@@ -155,11 +155,13 @@ test("what may have arrived stays a message of its own, also after a crash, and 
   first.asked[0]?.refuse(-5004);
   await vi.waitFor(() => expect(first.notes()).toContain("发送失败"));
   expect([first.leaving(), first.text()]).toEqual([["收到"], ""]);
+  await first.type("收到");
+  await first.send(); // waits for the first one once more
+  await vi.waitFor(() => expect(first.asked).toHaveLength(2));
   first.page.root.remove();
 
-  const { asked, send, type, leaving } = await openInput(undefined);
-  await vi.waitFor(() => expect(leaving()).toEqual(["收到"]));
-  await type("收到");
+  const { asked, send, leaving } = await openInput(undefined);
+  await vi.waitFor(() => expect(leaving()).toEqual(["收到", "收到"]));
   await send();
   expect(tokenOf(asked[0])).toBe(tokenOf(first.asked[0]));
   asked[0]?.answer({ postid: "12" });

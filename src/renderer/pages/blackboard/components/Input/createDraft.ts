@@ -36,6 +36,8 @@ export type Draft = {
   chosenCommand?: Command | undefined;
   /** By it the server knows the message: sent once more it is the same one. */
   token: string | undefined;
+  /** The server, a bot or the window has been asked for it, at least once. */
+  wasAsked: boolean;
   editor?: DraftEditor | undefined;
   readonly hasNothing: () => boolean;
   /** At the place, else at the caret, else at the end. */
@@ -72,6 +74,7 @@ export function createDraft(
     data,
     syncToMain: shallowRef(false),
     token,
+    wasAsked: token !== undefined,
     hasNothing: () => isEmpty(text.value) && pictures.list.value.length === 0 && card.value === undefined,
     put(children, place) {
       if (draft.editor) draft.editor.put(children, place);

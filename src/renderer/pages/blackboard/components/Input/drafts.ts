@@ -5,8 +5,14 @@ import { storageJson } from "@/renderer/pages/blackboard/storageJson";
 import { Logger } from "@/renderer/platform/Logger";
 import { textKeeper } from "@/renderer/platform/textKeeper";
 
-/** On its way to the server. With a token it has left, and may have arrived. */
-type LeavingMessage = EditorData & { readonly token?: string | undefined; readonly syncToMain?: boolean };
+/** On its way to the server. */
+type LeavingMessage = EditorData & {
+  /** With it the message may have arrived. */
+  readonly token?: string | undefined;
+  readonly syncToMain?: boolean;
+  /** It was whole, and only waited for those before it. */
+  readonly isWaiting?: boolean;
+};
 /** What is being written in one place, and before it what has not arrived yet. */
 export type KeptDraft = EditorData & { readonly sending?: readonly LeavingMessage[] };
 

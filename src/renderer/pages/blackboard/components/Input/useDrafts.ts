@@ -43,7 +43,12 @@ function createDraftPlace(host: Host, shelfOf: (describe: () => KeptDraft) => Sh
   let unchanged: EditorData | undefined = text && writing.value.data.value;
 
   function describe(): KeptDraft {
-    const sending = leaving.value.map(({ data, token, syncToMain }) => ({ ...data.value, token, syncToMain: syncToMain.value }));
+    const sending = leaving.value.map(({ data, token, syncToMain, wasAsked, pictures }) => ({
+      ...data.value,
+      token,
+      syncToMain: syncToMain.value,
+      isWaiting: !wasAsked && pictures.isSettled(),
+    }));
     return { ...writing.value.data.value, ...(sending.length > 0 && { sending }) };
   }
 
@@ -77,15 +82,17 @@ function createDraftPlace(host: Host, shelfOf: (describe: () => KeptDraft) => Sh
       drafts.value = [begin(data)];
       return;
     }
-    const left = sending.map(({ token, syncToMain = false, ...sent }) => {
+    const left: Draft[] = [];
+    const begun: Draft[] = [];
+    for (const { token, syncToMain = false, isWaiting, ...sent } of sending) {
       const draft = begin(sent, token);
       draft.syncToMain.value = syncToMain;
-      return draft;
-    });
-    drafts.value = [...left.filter(({ token }) => token), ...drafts.value];
+      (token || isWaiting ? left : begun).push(draft);
+    }
+    drafts.value = [...left, ...drafts.value];
     await writing.value.editor?.composed();
-    // What was never sent is no message yet, whatever the member has begun since.
-    for (const draft of [...left.filter(({ token }) => !token), begin(data)].toReversed())
+    // What may lack a picture, or was a command that may be carried out by now, is for the member to send.
+    for (const draft of [...begun, begin(data)].toReversed())
       if (!writing.value.takeIn(draft)) drafts.value = [draft, ...drafts.value];
   }
 

@@ -131,6 +131,7 @@ export function useSending() {
     const { place, props } = sending;
     const { lab, order } = readCommand(draft, sending);
     if (!lab && !order) draft.token ??= newToken();
+    draft.wasAsked = true;
     await at.write().catch((error: unknown) => logger.error("a message is sent without being kept", error));
     if (lab) await obey(lab, place.blackid);
     else if (order) {
