@@ -196,13 +196,15 @@ test("a picture is cut and pasted with its text and by itself", async () => {
   expect(await text().locator("img").getAttribute("data-src")).toBe("https://drive.test/picture");
 });
 
-test("what is dropped onto a picture stands beside it, and what is typed right after it below, in one piece", async () => {
+test("what is dropped onto a picture stands below it, and what is typed right after it stands there in one piece", async () => {
   const { page } = gallery;
   await dropFiles(page, [emoji], ".ProseMirror > p");
   await type("gleich danach");
   await expect.poll(blocks).toEqual(["*", "gleich danach"]);
   await dropFiles(page, [emoji], ".ProseMirror img");
   await expect.poll(blocks).toEqual(["*", "*", "gleich danach"]);
+  await dropFiles(page, [fileURLToPath(import.meta.url)], ".ProseMirror > :first-child");
+  await expect.poll(blocks).toEqual(["*", "documentEditor.test.ts", "*", "gleich danach"]);
 });
 
 test("what is typed below a divider or picture with which the text begins stands there", async () => {

@@ -58,10 +58,12 @@ export const insertions = {
   file: (editor: Editor, info: FileFieldInfo): boolean => insertHere(editor, { type: "fileField", attrs: info }),
 };
 
-/** Of what is dropped there: beside a picture, which it would replace otherwise. */
-export function placeAt({ doc }: EditorState, position: number): Place {
-  const near = Selection.near(doc.resolve(position));
-  const at = near instanceof NodeSelection && position > near.from ? near.to : near.from;
+/** Of what is dropped there. Dropped onto a picture it stands below, and doesn't replace it. */
+export function placeAt({ doc }: EditorState, { pos, inside }: Readonly<Record<"pos" | "inside", number>>): Place {
+  const onto = inside < 0 ? undefined : doc.nodeAt(inside);
+  const near = Selection.near(doc.resolve(pos));
+  const besideLeaf = near instanceof NodeSelection && pos > near.from ? near.to : near.from;
+  const at = onto?.isLeaf && onto.isBlock ? inside + onto.nodeSize : besideLeaf;
   return { from: at, to: at };
 }
 

@@ -71,14 +71,14 @@ export function useIncoming(
         return false;
       }
 
-      const at = view.posAtCoords({ left: event.clientX, top: event.clientY })?.pos;
+      const at = view.posAtCoords({ left: event.clientX, top: event.clientY });
       const writing = editor();
-      if (at !== undefined && writing) setCaret(writing, at);
+      if (at && writing) setCaret(writing, at.pos);
       const bringsFolder = hasFolder(dataTransfer);
       // Those of the drive may lie on this machine, too, and then bring their paths.
       void awaitArrival(
         (put) => (dragged.length > 0 ? addDriveFiles(describeFiles(dragged), put) : addLocalFiles(files, bringsFolder, put)),
-        at === undefined ? undefined : placeAt(view.state, at),
+        at ? placeAt(view.state, at) : undefined,
       );
       return true;
     },

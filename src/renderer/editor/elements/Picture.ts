@@ -1,5 +1,6 @@
 import { Node } from "@tiptap/core";
 import { DOMSerializer } from "@tiptap/pm/model";
+import type { EditorView } from "@tiptap/pm/view";
 import { isDrawable } from "@/renderer/utils/measurePicture";
 
 type PictureAttributes = {
@@ -27,6 +28,8 @@ export const Picture = Node.create<PictureOptions>({
   group: "block",
   draggable: true,
   addOptions: () => ({ addressOf: () => undefined }),
+  // What comes from outside stands below it, wherever on the picture the pointer is: no line says otherwise.
+  extendNodeSchema: ({ name }) => (name === "image" ? { disableDropCursor: ({ dragging }: EditorView) => !dragging } : {}),
   addAttributes: () => ({
     src: {
       default: "",
