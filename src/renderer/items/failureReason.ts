@@ -1,5 +1,6 @@
 import { ErrorCode } from "@/common/error/errorMsgConfig";
 import { DownloadError, UploadError, UploaderFileNotExistErrors } from "@/common/constants/MissionErrorCode";
+import { DriveResult } from "@/common/wire/results";
 
 const reasons: ReadonlyMap<number | undefined, string> = new Map([
   ...UploaderFileNotExistErrors.map((code) => [code, "文件不存在"] as const),
@@ -15,9 +16,11 @@ const reasons: ReadonlyMap<number | undefined, string> = new Map([
   [DownloadError.DOWNLOAD_BLOCK_MERGE_FAIL, "磁盘空间不足"],
   [DownloadError.SAVE_PLACE_GONE, "所选保存位置不存在"],
   [DownloadError.SAVE_PLACE_CLOSED, "没有权限写入所选保存位置"],
+  [DriveResult.notAllowed, "当前权限无法进行该操作"],
+  [DriveResult.noSuchFile, "文件不存在"],
   [ErrorCode.OutcomeUnknown, "连接中断，操作可能已完成，请确认后再重试"],
   [ErrorCode.HalyxGone, "请先打开并登录Halyx"],
 ]);
 
-/** Why a transfer, or what Halyx was to do, has failed, where the member can do something about it; to be translated. */
+/** Why a transfer, a change of files, or what Halyx was to do has failed, where trying again won't help; to be translated. */
 export const findFailureReason = (transmitErrorCode: number | undefined): string | undefined => reasons.get(transmitErrorCode);

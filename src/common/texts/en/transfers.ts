@@ -158,6 +158,8 @@ export const transfers: Record<keyof typeof sameKeys, string> = {
   当前权限无法进行该操作: "You don't have permission to do this.",
   当前权限无法修改该文件: "You don't have permission to change this file.",
   "你修改的版本仅保存在本机：{x}": "Your version is kept only on this computer: {x}",
+  "以下内容仅保存在本机：{x}": "Kept only on this computer: {x}",
+  "已恢复原来的名称和位置：{x}": "Back under its earlier name and in its earlier place: {x}",
   部分文件仅保存在本机: "Some files are kept only on this computer",
   "为避免无权限的成员看到，以下内容未上传：{x}": "They were not uploaded, so that members without permission can't see them: {x}",
   前往客户端重命名: "Rename in Nimbra",

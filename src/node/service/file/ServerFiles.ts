@@ -76,7 +76,8 @@ export class ServerFiles {
       if (finish && ret === 0) return reply;
       if (finish) {
         this.log.error(`${name.toLowerCase()} fail by cgi errorCode ${ret}`);
-        throw new HttpError(`${name}Fail_CGI_${ret}`, { ret, url: "disk/querytaskresult" });
+        const Refusal = ret === DriveResult.notAllowed ? PermissionError : HttpError;
+        throw new Refusal(`${name}Fail_CGI_${ret}`, { ret, url: "disk/querytaskresult" });
       }
       this.log.info(`the server is still at task ${taskId}`);
       await pause(askAgainMs, undefined, { signal });

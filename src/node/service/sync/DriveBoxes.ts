@@ -19,6 +19,13 @@ const onlyInClient = "该操作须在客户端进行";
 const boxes = {
   readOnlySpace: { type: "warning", buttons: ["确认"], message: "操作失败", detail: "当前空间为仅查看权限，无法进行该操作" },
   notAllowed: { type: "warning", buttons: ["确认"], message: "操作失败", detail: "当前权限无法进行该操作" },
+  notTaken: {
+    type: "warning",
+    buttons: ["确认", "查看文件位置"],
+    message: "当前权限无法进行该操作",
+    detail: "以下内容仅保存在本机：{x}",
+  },
+  putBack: { type: "warning", buttons: ["确认"], message: "操作失败", detail: "已恢复原来的名称和位置：{x}" },
   spaceRenamed: { type: "question", buttons: ["取消", "前往客户端重命名"], message: "重命名失败", detail: onlyInClient },
   folderMoved: { type: "question", buttons: ["取消", "前往客户端操作"], message: "操作失败", detail: onlyInClient },
   companyRenamed: { type: "question", buttons: ["确认"], message: "重命名失败", detail: "不允许修改企业根文件夹的名称" },
@@ -133,12 +140,23 @@ export class DriveBoxes {
     void this.askKeptAside(path);
   }
 
+  /** New, in a folder that takes nothing from the member. */
+  showNotTaken(path: string): void {
+    if (!this.isSilent) void this.askNotTaken(path);
+  }
+
+  /** The server has refused its new name or place. */
+  showPutBack(path: string): void {
+    this.show("putBack", inItsFolder(path));
+  }
+
   /** The same of what must not go up: not all who would see it in the space may read it. */
   showKeptPrivate(path: string): void {
     void this.askKeptPrivate(path);
   }
 
   private readonly askKeptAside = together<string>((paths) => this.askWhere("keptAside", paths));
+  private readonly askNotTaken = together<string>((paths) => this.askWhere("notTaken", paths));
   private readonly askKeptPrivate = together<string>((paths) => this.askWhere("keptPrivate", paths));
 
   /** Never fails. */

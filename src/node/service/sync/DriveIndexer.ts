@@ -19,6 +19,7 @@ import { findFolderOf, PathType, type PathParser, type ServedFolder } from "@/no
 import type { UploadRestarter } from "@/node/service/transfer/UploadRestarter";
 import type { FileManager } from "@/node/service/file/FileManager";
 import type { FileOperator } from "@/node/service/file/FileOperator";
+import { PermissionError } from "@/node/service/file/PermissionError";
 import type { FileAuthManager } from "@/node/service/fileauth/FileAuthManager";
 import { CopyBases } from "@/node/service/copies/CopyBases";
 import type { LocalFiles } from "@/node/service/copies/createLocalFiles";
@@ -227,7 +228,7 @@ export class DriveIndexer {
     if (paths.length === 0) return;
     this.log.info("the folder takes no new entries", paths.length, paths[0]);
     for (const path of paths) await this.newEntries.noteRefused(path);
-    if (paths.some((path) => !this.lastConflictFilepaths.includes(path))) this.parts.boxes.show("notAllowed");
+    for (const path of paths) if (!this.lastConflictFilepaths.includes(path)) this.parts.boxes.showNotTaken(path);
   }
 
   async uploadFile(path: string, spaceId: string, folderId: string): Promise<void> {
@@ -481,6 +482,7 @@ export class DriveIndexer {
       await change();
     } catch (error) {
       if (isRefusal(error)) await this.putBack(oldPath, newPath);
+      if (isRefusal(error) && !(error instanceof PermissionError)) this.parts.boxes.showPutBack(oldPath);
       throw error;
     }
   }

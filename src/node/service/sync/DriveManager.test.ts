@@ -242,6 +242,13 @@ test("a change that can't reach the server is made later, one that it refuses is
   await control.behave();
   expect(namesIn("way")).toEqual(["b.txt"]);
   expect(member.boxes.at(-1)).toMatchObject({ detail: "当前权限无法进行该操作" });
+
+  await control.misbehave({ ...rename, times: 1, misdeed: { kind: "ret", ret: -9048 } });
+  renameSync(at("way/b.txt"), at("way/c.txt"));
+  await settle(member);
+  await control.behave();
+  expect(namesIn("way")).toEqual(["b.txt"]);
+  expect(member.boxes.at(-1)).toMatchObject({ detail: "已恢复原来的名称和位置：{x}", values: { x: "way/b.txt" } });
 });
 
 test("where the member may only read, the server's version comes back and the edit stays beside it", async () => {
@@ -277,6 +284,9 @@ test("where the member may only read, the server's version comes back and the ed
   );
   expect(member.boxes).toContainEqual(
     expect.objectContaining({ message: "当前权限无法修改该文件", values: { x: own }, buttons: ["确认", "查看文件位置"] }),
+  );
+  expect(member.boxes).toContainEqual(
+    expect.objectContaining({ message: "当前权限无法进行该操作", values: { x: join("只读", "mine.txt") } }),
   );
 
   await control.shareSpace(colleague, closed, vid, 4); // may look at them here, and not even download

@@ -1,9 +1,10 @@
-import { shallowRef, watch, type ShallowRef } from "vue";
+import { onScopeDispose, shallowRef, watch, type ShallowRef } from "vue";
 import type { FileAuthSetting } from "@/common/contract/fileAuthManager";
 import type { RoleInfo } from "@/common/contract/rights";
+import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { mayDownload } from "@/renderer/items/mayDownload";
 import { Logger } from "@/renderer/platform/Logger";
-import { usePlatform } from "@/renderer/platform/platform";
+import { usePlatform, useShellEvent } from "@/renderer/platform/platform";
 
 export type FileFacts = {
   /** What the member may do with it. */
@@ -14,6 +15,8 @@ export type FileFacts = {
 
 /** So long a file waits for what the server says about it. Then it shows, and has its watermark until the answer comes. */
 const patienceMs = 2_000;
+/** The server tells of a change a moment before its lists have it. */
+const settleMs = 1_000;
 
 /** The file's own setting, that of its space, and what the company forces: any of them is enough. */
 const isMarked = ({ share_auth: file, space_info: space }: FileAuthSetting): boolean => {
@@ -28,8 +31,8 @@ const rightsOf = (role: RoleInfo | undefined): Pick<FileFacts, "operations" | "m
 });
 
 /** What has to be known of a file before anything of it shows. Nothing is told of one that is not known yet. */
-export function useFileFacts(fileId: () => string | undefined) {
-  const { Api } = usePlatform();
+export function useFileFacts(file: () => Pick<UIFileItem, "id" | "topId"> | undefined) {
+  const { Api, EventsCenter } = usePlatform();
   const logger = new Logger("renderer/preview/useFileFacts");
   const facts = shallowRef<FileFacts>();
   /** Of this window's files: whoever comes back to one does not wait again. */
@@ -50,7 +53,7 @@ export function useFileFacts(fileId: () => string | undefined) {
   }
 
   watch(
-    fileId,
+    () => file()?.id,
     async (id, _before, onCleanup) => {
       facts.value = id ? known.get(id) : undefined;
       if (!id) return;
@@ -76,6 +79,21 @@ export function useFileFacts(fileId: () => string | undefined) {
     },
     { immediate: true },
   );
+
+  /** Colleagues may have changed what the member may do there. What can't be read now stays as it was. */
+  async function askAgain(): Promise<void> {
+    known.clear();
+    const { id } = file() ?? {};
+    const found = id && (await ask(id).catch(() => undefined)); // logged by the client
+    if (found && file()?.id === id) facts.value = found;
+  }
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  onScopeDispose(() => clearTimeout(timer));
+  useShellEvent(EventsCenter.receiveNotice, (_event, spaceId) => {
+    if (spaceId !== file()?.topId) return;
+    clearTimeout(timer);
+    timer = setTimeout(() => void askAgain(), settleMs);
+  });
 
   return {
     facts: facts as Readonly<ShallowRef<FileFacts | undefined>>,

@@ -136,14 +136,16 @@ export function useAddMembers(control: FileAuthControl) {
     );
     const [x] = names;
     if (x === undefined) return;
-    const answer = await messages.confirm({
+    const { spaceId: topId, isPersonalSpace } = facts.value;
+    const answer = await messages.msgbox({
       title: "权限管理",
       message: tValue(conflictText(names.length > 1), { x: nameInSentence(x) }),
+      showConfirmButton: true,
+      showCancelButton: !isPersonalSpace, // which has no rights to change
       cancelButtonText: "修改空间权限",
       confirmButtonText: "确认",
     });
     if (answer !== "cancel") return;
-    const { spaceId: topId } = facts.value;
     await adapter.sendMessageToMainWindow("jumpToSpaceFromFileAuthDialog", { topId }, "openSpaceAuthDialog");
   }
 
