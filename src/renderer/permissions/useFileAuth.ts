@@ -21,8 +21,7 @@ const logger = new Logger("src/renderer/components/auth/BaseAuthControlMixin");
 const idsOf = (files: readonly Identified[]): readonly string[] => files.flatMap(({ id }) => id || []);
 /** Of a longer selection so many are looked at: all of them would keep the member waiting for seconds. */
 const mostExamined = 500;
-/** A question that comes later than this would meet keys that the member means for something else. */
-const patienceMs = 1_500;
+const longestMs = 1_500;
 const isFolderId = (id: string): boolean => /^.+_d.+$/i.test(id);
 const allows = (operations: readonly number[] | undefined, operation: number): boolean =>
   operations?.includes(operation) ?? false;
@@ -128,11 +127,11 @@ export function useFileAuth() {
     mxAuth_hasFileAuthToActionByFile: (operation: number, { id }: Identified, from: From = {}) =>
       mayAct(from, async (by) => allows(await mxAuth_getFileOperatorAllowOperation({ fileId: id, ...by }), operation)),
     mxAuth_getFileOperatorMapRoleInfoByFileList,
-    /** A file whose rights are not known, or not soon, does not stand in the way: the server decides. */
+    /** A file whose rights are not known, or not soon enough for the caller, does not stand in the way: the server decides. */
     mxAuth_hasFileAuthToActionByFileList: async (
       operation: number,
       files: readonly Identified[],
-      from: From = {},
+      { patienceMs = longestMs, ...from }: From & { readonly patienceMs?: number } = {},
     ): Promise<boolean> => {
       const ids = idsOf(files.slice(0, mostExamined));
       try {

@@ -139,7 +139,7 @@ test("neither the box for a new name nor the question before a deletion waits fo
     answer: (method) => (method === "FileAuthManager.getFileRoleInfo" ? new Promise(() => {}) : undefined),
   });
   for (const key of ["rename", "delete"]) page.commands.fileOperationClick(key, [fileOf("1.txt")]);
-  await expect.poll(text).toContain("确认删除“1.txt”？");
+  await expect.poll(text, { timeout: 1_000 }).toContain("确认删除“1.txt”？");
   expect(showRenameInput).toHaveBeenCalledOnce();
 });
 

@@ -17,6 +17,9 @@ import { nameInSentence } from "@/renderer/utils/nameInSentence";
 
 type Files = readonly UIFileItem[];
 
+/** Whoever sees no question by then goes on, and the key that they mean for another file would answer it. */
+const patienceMs = 150;
+
 /** Renames and deletes, after the question that some files need. */
 export function useAskedOperations(actions: FilesActions, { showRenameInput }: Pick<FilesCommands, "showRenameInput">) {
   const { Logic } = usePlatform();
@@ -42,7 +45,7 @@ export function useAskedOperations(actions: FilesActions, { showRenameInput }: P
   }
 
   async function mayRemove(files: Files): Promise<boolean> {
-    if (!(await mxAuth_hasFileAuthToActionByFileList(OperationCodes.kOperation_SpaceObjDelete, files))) {
+    if (!(await mxAuth_hasFileAuthToActionByFileList(OperationCodes.kOperation_SpaceObjDelete, files, { patienceMs }))) {
       await refuse(files[0]?.id);
       return false;
     }
