@@ -102,7 +102,8 @@ export class CompanyFolder {
     const to = pathOf(name);
     if (isRunning && name === corp.encodedCorpName) return to;
     if (from !== to && (await look(from))) {
-      if ((await this.disk.rename(from, to)) === "taken") {
+      const isInUse = from === pathOf(corp.encodedCorpName) && (await this.disk.documents.isInUse(from, true));
+      if (isInUse || (await this.disk.rename(from, to)) === "taken") {
         this.log.warn(`the company's folder ${from} can't become ${to}`);
         return pathOf(corp.encodedCorpName);
       }
