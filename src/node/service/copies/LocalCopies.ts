@@ -105,7 +105,7 @@ export class LocalCopies {
   private async findSettled(row: FileItem, stopped?: AbortSignal): Promise<FileState | undefined> {
     const signal = AbortSignal.any([this.member.signal ?? [], stopped ?? []].flat());
     const path = this.disk.copyPath(row) || this.disk.localPath(row);
-    if (path !== "") await this.whileBeingSaved(path, signal);
+    if (row.diskPath !== "" || (path !== "" && (await look(path)))) await this.whileBeingSaved(path, signal);
     const served = await this.findServed(row);
     if (served || path === "") return served;
     const endAt = performance.now() + longestNoiseMs;
@@ -123,8 +123,11 @@ export class LocalCopies {
   /** An office program writes the new document beside the old one, which is as it was until then. */
   private async whileBeingSaved(path: string, signal: AbortSignal): Promise<void> {
     const endAt = performance.now() + longestSaveMs;
-    while ((await this.disk.documents.isBeingSaved(path)) && performance.now() < endAt)
-      await delay(this.quietMs, undefined, { signal });
+    const { documents } = this.disk;
+    for (let isBeingSaved = await documents.isBeingSaved(path); isBeingSaved && performance.now() < endAt;) {
+      isBeingSaved = await documents.isBeingSaved(path);
+      await delay(this.quietMs, undefined, { signal }); // also the last time: the new one gets its name just after its end
+    }
   }
 
   /** Whether nobody has written to the file for a moment. */

@@ -56,8 +56,8 @@ export class OpenDocuments {
 const isThere = async (path: string): Promise<boolean> => (await look(path).catch(() => undefined)) !== undefined;
 
 async function hasOwner(path: string): Promise<boolean> {
-  for (const name of ownersOf(basename(path))) if (await isThere(join(dirname(path), name))) return true;
-  return false;
+  const areThere = await Promise.all(ownersOf(basename(path)).map((name) => isThere(join(dirname(path), name))));
+  return areThere.includes(true);
 }
 
 const holdsOwner = async (folder: string): Promise<boolean> =>
