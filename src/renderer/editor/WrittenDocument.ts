@@ -29,6 +29,11 @@ export class WrittenDocument {
     return writeRecord(this.document);
   }
 
+  /** All that it says, line by line. */
+  get text(): string {
+    return linesOf(this.document).join("\n");
+  }
+
   /** What it says in 200 signs at most, pictures and files included. Empty when there is nothing. */
   get summary(): string {
     const lines = linesOf(this.document).map((line) => line.trim());

@@ -50,7 +50,7 @@ type BoardState = {
   getBlackboardListDone: boolean;
   /** The board on view while the list lacks it. */
   tempBlackboard: BoardEntry["info"] | undefined;
-  /** The board that was on view until it could no longer be read, and why: what is written there still shows. */
+  /** The board that was on view until it could no longer be read, and why. */
   lostBoard: { readonly id: string; readonly reason: string } | undefined;
   boardDetail: BlackboardInfo | undefined;
   activeRightBar: "post-detail" | "board-detail" | "";

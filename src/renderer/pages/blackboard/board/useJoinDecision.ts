@@ -3,7 +3,7 @@ import { useRouter } from "vue-router";
 import type { BlackboardInfo } from "@/common/contract/boardRecords";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { isJumpToJoinPage } from "@/renderer/pages/blackboard/board/isJumpToJoinPage";
-import { useLoseBoard } from "@/renderer/pages/blackboard/components/Input/useLoseBoard";
+import { useBoardWindow } from "@/renderer/pages/blackboard/boardWindow";
 import { Logger } from "@/renderer/platform/Logger";
 
 const logger = new Logger("renderer/pages/blackboard/useJoinDecision");
@@ -14,7 +14,7 @@ export function useJoinDecision(
   isFollowed: ComputedRef<boolean>,
 ): ComputedRef<boolean> {
   const { toast } = useMessages();
-  const loseBoard = useLoseBoard();
+  const { store } = useBoardWindow();
   const router = useRouter();
   const jump = computed(() => info.value && isJumpToJoinPage(info.value, isFollowed.value));
   watch(
@@ -22,7 +22,7 @@ export function useJoinDecision(
     (wanted) => {
       if (!wanted) return;
       if (wanted.message) {
-        loseBoard(info.value!.blackboard_id, wanted.message);
+        store.commit("setLostBoard", { id: info.value!.blackboard_id, reason: wanted.message });
         toast({ type: "none", message: wanted.message });
       }
       Promise.resolve()

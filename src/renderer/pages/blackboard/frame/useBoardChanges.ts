@@ -3,7 +3,6 @@ import { BoardResult } from "@/common/wire/boards";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { useI18n } from "@/renderer/i18n/i18n";
 import { useBoardWindow } from "@/renderer/pages/blackboard/boardWindow";
-import { useLoseBoard } from "@/renderer/pages/blackboard/components/Input/useLoseBoard";
 import { boardRoute } from "@/renderer/pages/blackboard/router";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
@@ -20,7 +19,6 @@ export function useBoardChanges(): void {
   const router = useRouter();
   const logger = new Logger("renderer/pages/blackboard/useBoardChanges");
 
-  const loseBoard = useLoseBoard();
   let lastId = "0";
 
   async function handleBlackboardChange(id: string): Promise<void> {
@@ -33,7 +31,7 @@ export function useBoardChanges(): void {
       if (info.has_deleted) store.commit("clearBlackboardInfo", id);
       if (!isOnView()) return;
       const reason = info.has_deleted ? "该dez已被删除" : info.is_archived ? "该dez已归档" : "你已不是该dez的成员";
-      loseBoard(id, reason);
+      store.commit("setLostBoard", { id, reason });
       await router.push(boardRoute());
       messages.toast({ type: "none", message: reason });
       return;
@@ -59,7 +57,7 @@ export function useBoardChanges(): void {
     if (infoError !== BoardResult.notReadable && infoError !== false) return;
     const reason = infoError === false ? "该dez不存在或已被删除" : "没有权限打开其他企业的dez";
     infoError = postListError = undefined;
-    loseBoard(lastId, reason);
+    store.commit("setLostBoard", { id: lastId, reason });
     messages.toast({ type: "error", message: translate(reason) });
   }
   watch(
