@@ -165,6 +165,7 @@ export class FileMover {
       const present = new Map((await this.parts.local.disk.inTurn(read).catch(read)).map((row) => [row.file_id, row]));
       const left = before.map((row) => present.get(row.file_id) ?? row);
       const brought: FileItem[] = [];
+      if (left.some((row) => row.isDirectory() && row.diskPath !== "")) await this.listBefore(spaceId);
       for (const [at, row] of left.entries()) if (isPaired && (await this.bring(row, after[at]!))) brought.push(row);
       await this.tables.files.deleteFileItem(brought);
       if (isPaired) await this.retire(left.filter((row) => !brought.includes(row)));
@@ -173,6 +174,18 @@ export class FileMover {
       news.gone(before);
       news.added([...staying, ...(await this.read(after.map(({ file_id }) => file_id)))]);
     });
+  }
+
+  /**
+   * Folders are about to come there with their copies: what is in them would seem new, and go up beside itself. Where each folder is listed
+   * alone, the sync drive asks for new ones by itself. Never fails.
+   */
+  private async listBefore(spaceId: string): Promise<void> {
+    try {
+      if (!(await this.tables.rooms.getPageRequestByRoomId(spaceId))) await this.parts.request.fetch(spaceId, spaceId);
+    } catch (error) {
+      this.log.warn("what is in moved folders is not known yet", spaceId, error);
+    }
   }
 
   /** The lists of documents are no folders: what is taken out of one gets its place, and stays listed. */

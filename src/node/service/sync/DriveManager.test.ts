@@ -329,6 +329,24 @@ test("a file that is no longer to be kept here is on the server once though the 
   expect(Object.keys(await served()).filter((path) => path.endsWith("left.txt"))).toEqual(["into/left.txt"]);
 });
 
+test("what is in a folder that goes to another space is there once, though no notice has told of it", async () => {
+  const { control, colleague, corpId, tables, FileOperationManager: operations } = member;
+  write("there.txt", "so that the space has been listed");
+  const from = await control.addSpace(colleague, "来源");
+  await member.RoomManager.getRoomListExceptTrashRoom({}, false);
+  const top = join(member.folder, "来源");
+  await vi.waitFor(() => readFileSync(join(top, ".Nimbra")));
+  mkdirSync(join(top, "arriving/deep"), { recursive: true });
+  for (const path of ["arriving/a.txt", "arriving/deep/b.txt"]) writeFileSync(join(top, path), "arrived");
+  await settle(member);
+  const [folderRow] = await tables.files.listFoldersByParentId(from);
+  await operations.move([folderRow!.file_id], corpId, spaceId, spaceId);
+  await settle(member);
+  const arrived = Object.entries(await served()).filter(([path]) => path.startsWith("arriving"));
+  const expected = { arriving: -1, "arriving/a.txt": 7, "arriving/deep": -1, "arriving/deep/b.txt": 7 };
+  expect(Object.fromEntries(arrived)).toEqual(expected);
+});
+
 test("a space's folder keeps its name and place", async () => {
   const count = member.boxes.length;
   const before = await served();
