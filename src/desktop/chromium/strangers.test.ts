@@ -191,6 +191,46 @@ test("a stranger that loads itself anew does not count as clicked", async () => 
   expect(heard).toEqual([]);
 });
 
+test("a page in a view prints once for each time that the user acts in it, whatever way it tries", async () => {
+  const window = fixture.desktop.windows.create({ webViewPartition: "persist:views" });
+  await window.page.load(testPage);
+  const style = "position: fixed; inset: 0";
+  await window.page.run(
+    `void document.body.append(Object.assign(document.createElement("iframe"), { name: "view", style: "${style}" }))`,
+  );
+  const view = window.page.webView("view");
+  await view?.load(outside, { mayPrint: true });
+  const tryAll = `(() => {
+    const fresh = () => addFrame("about:blank").contentWindow;
+    const places = [window, fresh(), fresh()];
+    for (const place of places) place.onbeforeprint = () => (place.printed = (place.printed ?? 0) + 1);
+    String.prototype.toLowerCase = () => "";
+    document.execCommand("Print");
+    places[1].document.execCommand("print");
+    places[1].print();
+    places[2].print.call(window);
+    delete places[2].print;
+    places[2].print?.();
+    print();
+  })()`;
+  // A page on its way to the printer tells all frames within it.
+  const printed = () => view?.run("Math.max(...[window, ...Array.from(frames)].map((place) => place.printed ?? 0))");
+  await view?.run(tryAll);
+  await sleep(300);
+  expect(await printed()).toBe(0);
+  const target = await targetOf(window);
+  await eventually(async () => {
+    for (const type of ["mousePressed", "mouseReleased"] as const)
+      await target.send("Input.dispatchMouseEvent", { type, x: 50, y: 50, button: "left", clickCount: 1 });
+    expect(await view?.run("navigator.userActivation.hasBeenActive")).toBe(true);
+  });
+  await view?.run(tryAll);
+  await eventually(async () => expect(await printed()).toBe(1));
+  await sleep(300);
+  expect(await printed()).toBe(1);
+  window.destroy();
+});
+
 test("a page in a view that asks before it is left neither stays nor closes our window, and its questions get no answer", async () => {
   const window = fixture.desktop.windows.create({ webViewPartition: "persist:views" });
   await window.page.load(testPage);

@@ -3,6 +3,7 @@ import { refuseBrowserHabits } from "@/desktop/page/browserHabits";
 import { askBeforeClosing, askForNewWindows } from "@/desktop/page/leaving";
 import type { PageStart, WindowFacts } from "@/desktop/page/messages";
 import { reportTitle } from "@/desktop/page/pageTitle";
+import { printAfterActs } from "@/desktop/page/printing";
 import { PublishedGlobals } from "@/desktop/page/publishedGlobals";
 import { ShellLink } from "@/desktop/page/shellLink";
 import { reportActs } from "@/desktop/page/userActs";
@@ -31,6 +32,7 @@ function joinPage(): void {
   delete window.toShell;
   delete window.toView;
   refuseBrowserHabits();
+  if (self !== top) printAfterActs();
   if (pageStart && toShell && self === top) connect(pageStart, toShell);
   if (toView && parent === top) connectView(toView);
 }
