@@ -7,9 +7,6 @@ export function useTextOfBoard(blackid: string, text: () => string | undefined):
   const { blackboard: state } = useBoardWindow().store.state;
   const drafts = useDrafts();
   onBeforeUnmount(() => {
-    const typed = text()?.trim();
-    if (!typed || state.lostBoard?.id !== blackid) return;
-    const { writing } = drafts.at({ blackid });
-    writing.value.put([{ text: writing.value.hasNothing() ? typed : `\n${typed}` }]);
+    if (state.lostBoard?.id === blackid) drafts.at({ blackid }).add(text()?.trim() ?? "");
   });
 }

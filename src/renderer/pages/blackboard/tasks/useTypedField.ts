@@ -12,6 +12,8 @@ export type TypedField<Leaving> = {
   readonly leaving: ShallowRef<readonly Leaving[]>;
   /** Else those that leave wait for the member. */
   readonly isSending: ShallowRef<boolean>;
+  /** Done when what was kept is there. */
+  readonly isReady: Promise<void>;
   /** Done when it is kept as it is now. */
   readonly write: () => Promise<void>;
 };
@@ -37,7 +39,7 @@ function createField(key: string): TypedField<unknown> {
       { flush: "sync" },
     ),
   );
-  textKeeper
+  const isReady = textKeeper
     .read(key)
     .then((found) => {
       const kept = readKept(found);
@@ -47,7 +49,7 @@ function createField(key: string): TypedField<unknown> {
     .catch((error: unknown) => logger.error("a kept text can't be read:", error));
 
   const logFailure = (error: unknown): void => logger.error("a text is not kept:", error);
-  return { text, leaving, isSending: shallowRef(false), write: () => textKeeper.write(key, describe).catch(logFailure) };
+  return { text, leaving, isSending: shallowRef(false), isReady, write: () => textKeeper.write(key, describe).catch(logFailure) };
 }
 
 /** A text alone is kept as it is. */

@@ -112,9 +112,13 @@ function createDraftPlace(host: Host, shelfOf: (describe: () => KeptDraft) => Sh
       drafts.value = [...drafts.value, begin(nothing)];
       shelf?.keep();
     },
-    /** It leaves, too, though it has never stood in an editor. */
-    follow(data: EditorData): void {
-      drafts.value = [...leaving.value, begin(data), writing.value];
+    /** Behind what is written there, in a line of its own. */
+    add(typed: string): void {
+      if (typed) writing.value.put([{ text: writing.value.hasNothing() ? typed : `\n${typed}` }]);
+    },
+    /** A text leaves, too, that has never stood in an editor. */
+    follow(typed: string): void {
+      drafts.value = [...leaving.value, begin({ data: [{ children: [{ text: typed }] }], imglist: [] }), writing.value];
       shelf?.keep();
     },
     drop,
