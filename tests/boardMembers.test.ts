@@ -1,6 +1,7 @@
 import { fileURLToPath } from "node:url";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
+import { dialogChannels } from "@/common/contract/systemDialog";
 import { boardPath } from "@/common/wire/boards";
 import { pageNamed, startForTest, type Nimbra } from "./nimbra";
 
@@ -91,9 +92,9 @@ test("a post with pictures is changed, a bot is given a command, and both member
   await own.getByRole("button", { name: "表情", exact: true }).click();
   await own.keyboard.press("Enter");
   await own.keyboard.press("Escape");
-  const choosing = own.waitForEvent("filechooser");
+  const chosen = [dialogChannels.prepare, [picture, picture, picture]] as const;
+  await own.evaluate(([channel, answer]) => (globalThis as any).desktop.invoke(channel, answer), chosen);
   await own.getByRole("button", { name: "图片", exact: true }).click();
-  await (await choosing).setFiles([picture, picture, picture]);
   await own.getByRole("img", { name: "图片 3" }).waitFor();
   await own.keyboard.press("Enter");
   const postOn = (page: Page) => page.locator(".blackboard_post").filter({ hasText: `三台样机都通过了 @${name}` });

@@ -154,6 +154,7 @@ export async function createDesktop(options: DesktopOptions): Promise<ChromiumDe
       published,
       heldChannels: new Set(options.heldChannels),
       press: (keys) => menus.press(keys) || hotkeys.press(keys),
+      chooseFiles: (...question) => dialogs.open(...question),
       reportFault,
     },
     facts: pageFacts(options),

@@ -7,6 +7,7 @@ import type { BrowserProcess, Preparer } from "@/desktop/chromium/browserProcess
 import type { Target } from "@/desktop/chromium/devTools";
 import { ownOrigin } from "@/common/ownOrigin";
 import { navigationTo } from "@/desktop/chromium/ownPages";
+import { answerFileChooser } from "@/desktop/chromium/pageFileChooser";
 import { PageLink, type PageServices, type Speaker } from "@/desktop/chromium/pageLink";
 import type { OpenedPage } from "@/desktop/chromium/pageOpener";
 import { readPageUse } from "@/desktop/chromium/pageUse";
@@ -23,6 +24,7 @@ export const preparePage: Preparer = (target) =>
         target.send("Runtime.enable"),
         target.send("Runtime.addBinding", { name: "toShell" }),
         target.send("Page.setLifecycleEventsEnabled", { enabled: true }),
+        target.send("Page.setInterceptFileChooserDialog", { enabled: true }),
       ]
     : [];
 
@@ -272,6 +274,11 @@ export class ChromiumPage implements Page {
       const context = this.contexts.get(executionContextId);
       if (name === "toShell" && context) this.link.receive(payload, this.speakerIn(context, right));
     });
+    answerFileChooser(
+      target,
+      (options) => this.services.chooseFiles(this.window, options),
+      (error) => this.services.reportFault(error),
+    );
     onUserAct(target, ({ keys }) => keys && this.services.press(keys));
     target.on("Page.frameStartedNavigating", ({ frameId, navigationType }) => {
       if (frameId !== mainFrame || target.isCrashed() || /sameDocument/i.test(navigationType)) return;

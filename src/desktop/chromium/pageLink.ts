@@ -21,7 +21,7 @@ import type {
   WindowFacts,
 } from "@/desktop/page/messages";
 import type { KeyPress } from "@/desktop/system/accelerators";
-import type { Sender } from "@/desktop/types";
+import type { Dialogs, Sender } from "@/desktop/types";
 
 /** What all pages share. */
 export type PageServices = {
@@ -31,6 +31,7 @@ export type PageServices = {
   readonly heldChannels: ReadonlySet<string>;
   /** Whether a menu or hotkey has acted. */
   press(keys: KeyPress): boolean;
+  chooseFiles: Dialogs["open"];
   reportFault(error: unknown): void;
 };
 
