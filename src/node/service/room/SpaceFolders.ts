@@ -29,6 +29,14 @@ export class SpaceFolders {
     return this.inTurn(() => this.ensureFolders(corpId));
   }
 
+  /** Some have had to keep their names, for a document in them was open. */
+  async followNames(corpId: string): Promise<void> {
+    const rooms = await this.tables.rooms.getRoomsByCorpIdExceptTrashRoom(corpId);
+    const { platform } = await this.disk.names.read();
+    const nameOf = (room: RoomItem): string => computeRoomNameWithIndex(room.roomName, room.roomId, rooms, platform);
+    if (rooms.some((room) => nameOf(room) !== room.indexedDriveRoomName)) await this.ensureDirOfAllRoom(corpId);
+  }
+
   /** After the space's rows are gone, or the folder would be made anew. `copies` are those that were known. */
   remove(room: RoomItem, copies: readonly KnownCopy[]): Promise<void> {
     return this.inTurn(() => this.drop(this.disk.localPath(room), copies));

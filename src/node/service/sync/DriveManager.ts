@@ -436,10 +436,11 @@ export class DriveManager {
     await missions.stop(uploads.filter((row) => isGoingUp(missions.stateOf(row))).map(({ local_id = 0 }) => local_id));
   }
 
-  /** Where a program holds a file open, Windows lets no folder above it have another name. */
+  /** Where a program holds a file open, no folder above it gets another name. */
   private async followMisplaced(): Promise<void> {
     const { signIn, downStream } = this.parts;
     try {
+      await this.spaces.followNames(signIn.corpId);
       for (const spaceId of await signIn.tables.files.getMisplacedSpaces()) await downStream.syncRoom(spaceId, []);
     } catch (error) {
       this.log.warn("what is to get another place is not known", error);

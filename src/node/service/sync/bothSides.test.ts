@@ -1,4 +1,15 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, utimesSync, writeFileSync } from "node:fs";
+import {
+  closeSync,
+  existsSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import { dirname, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -110,6 +121,22 @@ test("a folder that a program holds gets a colleague's name for it as soon as it
   held.mockRestore();
   await vi.waitFor(() => expect(existsSync(join(folder, "later/open.txt"))).toBe(true), patience);
   expect(await servedIn(member, spaceId)).toEqual({ later: -1, "later/open.txt": 4 });
+});
+
+test("a space's folder gets the space's new name as soon as no document in it is open any more", async () => {
+  const { control, colleague, drive } = member;
+  write("plan.odt", "plan");
+  await drive.start();
+  await settle(member);
+  write(".~lock.plan.odt#", "");
+  const program = openSync(join(folder, "plan.odt"), "r+");
+  const renamed = join(member.folder, "later");
+  await control.renameSpace(colleague, spaceId, "later");
+  await member.RoomManager.getRoomListExceptTrashRoom({}, false);
+  await delay(2 * shortTimes.watchCheckMs);
+  expect([existsSync(join(folder, "plan.odt")), existsSync(renamed)]).toEqual([true, false]);
+  closeSync(program);
+  await vi.waitFor(() => expect(existsSync(join(renamed, "plan.odt"))).toBe(true), patience);
 });
 
 test("a folder that the member has made where the server has one of that name is the same", async () => {
