@@ -1,3 +1,4 @@
+import { shallowRef, type ShallowRef } from "vue";
 import type { Platform } from "@/renderer/platform/platform";
 
 export type FoundContact = { readonly vid: string; readonly name: string; readonly corpName?: string };
@@ -6,8 +7,19 @@ type Bots = { readonly robotIdList: ReadonlyArray<{ readonly id: string }>; read
 export type HostRoad = Pick<Platform, "AppIPC" | "Api" | "Logic" | "invoke" | "standAlone">;
 export type HostUtils = ReturnType<typeof createHostUtils>;
 
+/** Without Halyx nobody shows a member's profile, and names lead nowhere. */
+function followMode(standAlone: HostRoad["standAlone"]): Readonly<ShallowRef<boolean>> {
+  const isAlone = shallowRef(false);
+  standAlone.checkIsStandalongLogin().then(
+    (answer) => (isAlone.value = answer),
+    () => {}, // logged there
+  );
+  return isAlone;
+}
+
 /** What Halyx does for the boards. */
 export const createHostUtils = ({ AppIPC, Api, Logic, invoke, standAlone }: HostRoad) => ({
+  isAlone: followMode(standAlone),
   /** Without Halyx in the company's directory. An empty keyword finds those whom the member was last in touch with. */
   async searchContacts({ keyword }: { readonly keyword: string }): Promise<{ readonly persons?: readonly FoundContact[] }> {
     if (!(await standAlone.checkIsStandalongLogin())) return AppIPC.request("halyx/searchContacts", { keyword });

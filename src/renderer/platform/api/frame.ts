@@ -60,6 +60,9 @@ const quiet: readonly string[] = [
   "searchRelatedBlackboard",
 ];
 
+/** The server knows them by their token: sent again, they stand there once. */
+const repeatable: readonly string[] = ["createBlackBoardPost", "createBlackBoardPostReply"];
+
 const logger = new Logger("api/frame");
 
 const told = new WeakSet<object>();
@@ -96,7 +99,9 @@ export function frame<Framed extends Members>(members: Framed, host: CallHost): 
 }
 
 function tell(name: string, error: unknown, { isOnline, toast }: CallHost): void {
-  const isLeftToPage = quiet.includes(name) && codeOf(error) !== ErrorCode.OutcomeUnknown; // pages would have it tried again
+  // Pages would have it tried again, and two would be made.
+  const isUncertain = codeOf(error) === ErrorCode.OutcomeUnknown && !repeatable.includes(name);
+  const isLeftToPage = quiet.includes(name) && !isUncertain;
   if (isLeftToPage || isTold(error) || !isOnline()) return;
   const text = ownTextOf(error);
   logger.error("aop error methodName:", name, "errorMsg:", text || systemFailure);

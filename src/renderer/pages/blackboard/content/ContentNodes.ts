@@ -42,11 +42,19 @@ export default defineComponent(
           const { vid } = node;
           const name = vid === "0" ? translate("所有人") : node.name || host.nameOf(vid);
           const look = { tagtype: 3, vid, class: host.isMe(vid) ? "greenmention" : "mention" };
-          return h("span", { ...look, ...(vid !== "0" && asLink((event) => host.viewProfile(vid, event))) }, `@${name}`);
+          return h(
+            "span",
+            { ...look, ...(vid !== "0" && host.hasProfiles() && asLink((event) => host.viewProfile(vid, event))) },
+            `@${name}`,
+          );
         }
         case "botMention": {
           const look = { tagtype: 1, value: node.name, class: "mention" };
-          return h("span", { ...look, ...asLink((event) => host.viewProfile(node.vid, event)) }, node.name);
+          return h(
+            "span",
+            { ...look, ...(host.hasProfiles() && asLink((event) => host.viewProfile(node.vid, event))) },
+            node.name,
+          );
         }
         case "emoji": {
           const { shortcut } = node.emoji;

@@ -14,6 +14,7 @@ export function useContentHost() {
     nameOf: (vid: string): string => state.userinfoMap[vid]?.name ?? "",
     openLink: (address: string): void => $bus.emit("openLink", address),
     openBoard: (boardId: string): void => void router.push(boardRoute(boardId)),
+    hasProfiles: (): boolean => !$utils.isAlone.value,
     viewProfile: (vid: string, event: Event): void =>
       void $utils.viewProfile(vid, event instanceof MouseEvent ? event : undefined).catch(() => {}), // logged there
   };

@@ -37,6 +37,11 @@ export function usePostScroll(
     loadMore();
   }
 
+  /** At the very top nothing scrolls any more: after a page that was refused this asks again. */
+  function onWheel({ deltaY }: WheelEvent): void {
+    if (deltaY < 0 && list.value?.scrollTop === 0) loadMore();
+  }
+
   // Whoever stands at the end stays there while pictures, cards and names come in.
   const sizes = new ResizeObserver(() => {
     if (isAtEnd.value && pages.state.isendBottom) scrollToEnd();
@@ -123,5 +128,5 @@ export function usePostScroll(
     if (post && top !== undefined) list.value!.scrollTop += post.getBoundingClientRect().top - top;
   }
 
-  return { sortedVisibleFloors, isAtEnd: isAtEnd as Readonly<Ref<boolean>>, onScroll, scrollToEnd, showFloor, refresh };
+  return { sortedVisibleFloors, isAtEnd: isAtEnd as Readonly<Ref<boolean>>, onScroll, onWheel, scrollToEnd, showFloor, refresh };
 }
