@@ -1,4 +1,5 @@
 import { shallowRef, type ShallowRef } from "vue";
+import { findInDirectory } from "@/renderer/members/findPeople";
 import type { Platform } from "@/renderer/platform/platform";
 
 export type FoundContact = { readonly vid: string; readonly name: string; readonly corpName?: string };
@@ -23,8 +24,7 @@ export const createHostUtils = ({ AppIPC, Api, Logic, invoke, standAlone }: Host
   /** Without Halyx in the company's directory. An empty keyword finds those whom the member was last in touch with. */
   async searchContacts({ keyword }: { readonly keyword: string }): Promise<{ readonly persons?: readonly FoundContact[] }> {
     if (!(await standAlone.checkIsStandalongLogin())) return AppIPC.request("halyx/searchContacts", { keyword });
-    const found = await (keyword === "" ? invoke("PartyManager.getRecentContacts") : invoke("PartyManager.searchUsers", keyword));
-    return { persons: found?.map(({ userId: vid, name }) => ({ vid, name })) };
+    return { persons: await findInDirectory(invoke, keyword) };
   },
   /** `operateType` 1: the member picks bots; 2: these are all that the board has now. */
   addRobot: (options: { readonly vids: readonly string[]; readonly blackboardId: string; readonly operateType: 1 | 2 }) =>

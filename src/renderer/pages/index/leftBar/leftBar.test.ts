@@ -2,12 +2,14 @@ import { flushPromises } from "@vue/test-utils";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { defineComponent, h } from "vue";
 import { DebugHost } from "@/common/DebugHost";
+import { MsgType } from "@/common/ipc/MsgType";
 import { useBus } from "@/renderer/bus/bus";
 import { storedRow } from "@/renderer/files/folder/folders.fixture";
 import { mine, openMainWindow, serviceWith, space } from "@/renderer/pages/index/mainWindow.fixture";
 import { useCompany } from "@/renderer/pages/index/leftBar/useCompany";
 import { useRoutingName } from "@/renderer/pages/index/leftBar/useRoutingName";
 import { useSpaceChanges } from "@/renderer/pages/index/leftBar/useSpaceChanges";
+import type { FakeShell } from "@/renderer/platform/fakeBridge";
 import type { FakeService } from "@/renderer/platform/fakeService";
 import { formatSpace } from "@/renderer/items/formatSpace";
 import { openTestPage } from "@/renderer/testPage.fixture";
@@ -31,7 +33,7 @@ const listFolder = (dirId: string) => ({
 });
 
 /** With a search box that the member types into. */
-async function openSearch(neverFound = "") {
+async function openSearch(neverFound = "", shell?: FakeShell) {
   const asked: string[] = [];
   const file = {
     file_id: "f",
@@ -50,7 +52,7 @@ async function openSearch(neverFound = "") {
     asked.push((args[0] as { text: string }).text);
     return { totalCount: 1, pageData: [file] };
   };
-  const page = await openMainWindow(answer);
+  const page = await openMainWindow(answer, shell);
   const field = page.root.querySelector("search input") as HTMLInputElement;
   return {
     ...page,
@@ -273,8 +275,8 @@ test("the preview of a search opens with the files that were found, each with it
 });
 
 test.each([0, 250])("Enter after %i ms looks for what stands in the box, not for what is marked in an older list", async (ms) => {
-  const { type, press, place, store } = await openSearch("文章");
-  store.commit("updateIsSupportContactByHalyx", false); // the service knows the colleagues
+  const withoutHalyx = { answers: { [MsgType.MSG_APP_ISSTANDALONGLOGIN]: () => true } }; // the service knows the colleagues
+  const { type, press, place } = await openSearch("文章", withoutHalyx);
   type("文");
   await pass(300);
   document.querySelector(".nb_search_preview [role=option]")?.dispatchEvent(new Event("pointermove"));
