@@ -24,7 +24,7 @@ import { startNotices } from "@/main/faces/startNotices";
 import { startReports } from "@/main/shellReports";
 import { assembleShell, type Shell, type ShellHost } from "@/main/shell/index";
 
-const log = new Logger("main/launch");
+const log = new Logger("main/application");
 /** The member waits for the first files until then. */
 const monitorAfterMs = 5_000;
 

@@ -11,7 +11,7 @@ const longestMs = 60_000;
 export function reportLaunchTimes(times: LaunchTimes, wasLoginPageShown: boolean): void {
   const { processStart, shellStart, shellReady, mainWindowShown } = times;
   const waited = { shell: shellReady - shellStart, mainWindow: mainWindowShown - shellReady, all: mainWindowShown - shellStart };
-  new Logger("main/launch").info("launch times in ms", waited, "after a sign-in page:", wasLoginPageShown);
+  new Logger("main/reportLaunchTimes").info("launch times in ms", waited, "after a sign-in page:", wasLoginPageShown);
   if (wasLoginPageShown || Math.max(waited.shell, waited.mainWindow, waited.all) > longestMs) return;
   const events = {
     main_launch_timing_init_shell: waited.shell,

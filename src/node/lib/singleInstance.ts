@@ -7,7 +7,7 @@ const { key, name } = nodePid;
 
 /** Of two local services of one user the newer goes on: the older finds its id there and gives way. */
 export function guardSingleInstance(registry: RegistryValues, cleanup: Cleanup, giveWay: () => void, intervalMs = 20_000): void {
-  const log = new Logger("node/app");
+  const log = new Logger("node/singleInstance");
   const ownPid = String(process.pid);
   const report = (error: unknown): void => log.error("App:initMainLogic, addRegAttribute error", error);
 

@@ -5,7 +5,7 @@ import { emptyRecord, endOfText, type DocumentRecord } from "@/renderer/editor/s
 import { forEachUpload } from "@/renderer/editor/uploads/RunningUploads";
 import { Logger } from "@/renderer/platform/Logger";
 
-const logger = new Logger("renderer/editor");
+const logger = new Logger("renderer/editor/documentRecord");
 
 const nameOfDocument = "document";
 

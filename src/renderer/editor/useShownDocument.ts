@@ -13,7 +13,7 @@ import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 import { keptKeyOf, textKeeper } from "@/renderer/platform/textKeeper";
 
-const logger = new Logger("renderer/editor");
+const logger = new Logger("renderer/editor/useShownDocument");
 
 /** Changes that are not saved yet. */
 type KeptDocument = {

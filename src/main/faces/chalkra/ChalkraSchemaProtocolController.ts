@@ -10,7 +10,7 @@ type Command = Extract<WindowMessage, ["open_blackboard" | "open_blackboard_main
 
 /** The commands of links to boards. Their page knows the way: here they only reach it, whatever has to be there first. */
 export class ChalkraSchemaProtocolController {
-  private readonly log = new Logger("BlackboardSchemaProtocolController");
+  private readonly log = new Logger("ChalkraSchemaProtocolController");
   private readonly wish: MemberWish;
 
   constructor(

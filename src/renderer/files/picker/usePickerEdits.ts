@@ -23,7 +23,7 @@ export function usePickerEdits(picker: Picker, report: (itemname: string, file: 
   const { translate } = useI18n();
   const confirmDeletion = useLostEdits();
   const tellFailure = useFailureNote();
-  const logger = new Logger("DrivePicker");
+  const logger = new Logger("usePickerEdits");
 
   /** Its name is being typed. */
   const renamed = shallowRef<UIFileItem>();

@@ -27,7 +27,7 @@ type ChatRecord = {
 /** How Halyx counts the kinds of programs that a document comes from. */
 const platformType = 3;
 const noChat = -3;
-const logger = new Logger("renderer/document/HostChatBridge");
+const logger = new Logger("renderer/document/useConversations");
 
 /** The chats about the document on view, in Halyx. */
 export function useConversations(current: () => OpenDocument, opened: () => ShownDocument | undefined) {

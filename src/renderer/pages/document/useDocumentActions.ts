@@ -26,7 +26,7 @@ export type ChoiceOptions = Readonly<
   Partial<Record<"title" | "confirmButtonTitle" | "jumpToTopId" | "jumpToParentId", string>> & { isJumpToLettrio?: boolean }
 >;
 
-const logger = new Logger("renderer/document/DocWindowAddon");
+const logger = new Logger("renderer/document/useDocumentActions");
 
 /** What a member can do with the document on view, beside writing in it. */
 export function useDocumentActions(

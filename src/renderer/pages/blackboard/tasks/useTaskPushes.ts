@@ -4,7 +4,7 @@ import type { BlackboardNotice } from "@/common/wire/boards";
 import { useBoardWindow } from "@/renderer/pages/blackboard/boardWindow";
 import { Logger } from "@/renderer/platform/Logger";
 
-const logger = new Logger("renderer/blackboard/taskPushes");
+const logger = new Logger("renderer/blackboard/useTaskPushes");
 type Notice = Omit<BlackboardNotice, "type">;
 
 /** What a push about the board's task list holds; nothing for other boards, or when it can't be read. */

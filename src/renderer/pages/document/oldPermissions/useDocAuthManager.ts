@@ -39,7 +39,7 @@ const pickedLists = {
 const contactLists = { vid_list: "contacts", party_list: "departments", room_list: "conversations" } as const;
 const listNames = Object.keys(pickedLists) as readonly ListName[];
 
-const logger = new Logger("renderer/document/DocAuthManager");
+const logger = new Logger("renderer/document/useDocAuthManager");
 
 /**
  * Who may open a document of the first generation. Each save carries the entries as the server has them, with the member's

@@ -20,7 +20,7 @@ export function useFolderDrop() {
   const drive = useDrivePlaces();
   const { tips } = useMessages();
   const { translate } = useI18n();
-  const logger = new Logger("renderer/pages/lettrio/homeTopFile");
+  const logger = new Logger("renderer/pages/lettrio/useFolderDrop");
 
   async function mayMoveInto(spaceId: string): Promise<boolean> {
     const known = await mxAuth_getSpaceOperatorAllowOperation({ spaceId });

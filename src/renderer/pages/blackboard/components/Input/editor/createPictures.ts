@@ -24,7 +24,7 @@ export type Pictures = ReturnType<typeof createPictures>;
 
 export const mostPictures = 9;
 const mostBytes = 10 * 2 ** 20;
-const logger = new Logger("renderer/pages/blackboard/usePictures");
+const logger = new Logger("renderer/pages/blackboard/createPictures");
 
 const hasArrived = ({ state }: Picture): boolean => state.value.file_id !== undefined;
 
