@@ -7,6 +7,7 @@ import { newProfile, pageNamed, startNimbra, type Nimbra } from "../tests/nimbra
 import { median, type Figure } from "./figure";
 
 const windowCount = 9;
+const mostTries = 50;
 const smallWindow = "crashed.html";
 
 /** What a small window costs beside an empty page of the browser alone, and how long all pages take to build. */
@@ -18,8 +19,10 @@ export async function* measurePages(): AsyncGenerator<Figure> {
     await nimbra.browser.contexts()[0]?.addInitScript(noteTexts);
     const opened: SmallWindow[] = [];
     const empty: number[] = [];
-    for (let n = 0; n < windowCount; n++) {
-      opened.push(await openSmallWindow(nimbra, `small ${n}`));
+    for (let tries = 1; opened.length < windowCount; tries++) {
+      const window = await openSmallWindow(nimbra, `small ${tries}`);
+      if (window) opened.push(window);
+      else if (tries === mostTries) throw new Error("no window could be measured");
       empty.push(await openEmptyPage(bare));
       await sleep(300); // nobody opens windows in a burst
     }
@@ -51,7 +54,8 @@ const noteTexts = `new MutationObserver((_, observer) => {
   globalThis.textsAt = performance.timeOrigin + performance.now();
 }).observe(document, { childList: true, characterData: true, subtree: true })`;
 
-async function openSmallWindow({ browser, mainWindow }: Nimbra, id: string): Promise<SmallWindow> {
+/** Nothing when the page was quicker than the debugger, as on a busy machine. */
+async function openSmallWindow({ browser, mainWindow }: Nimbra, id: string): Promise<SmallWindow | undefined> {
   const wishedAt = await mainWindow.evaluate(
     async ([file, options]) => {
       const at = performance.timeOrigin + performance.now();
@@ -62,12 +66,12 @@ async function openSmallWindow({ browser, mainWindow }: Nimbra, id: string): Pro
   );
   const page = await pageNamed(browser, smallWindow);
   await page.getByRole("alert").waitFor();
-  const textsAt = await page.evaluate<number>("textsAt");
+  const textsAt = await page.evaluate<number | undefined>("globalThis.textsAt");
   const scriptBytes = await page.evaluate<number>(`performance.getEntriesByType("resource")
     .filter(({ name }) => name.endsWith(".js"))
     .reduce((sum, { decodedBodySize }) => sum + decodedBodySize, 0)`);
   await page.close();
-  return { textsAfterMs: textsAt - wishedAt, scriptBytes };
+  return textsAt === undefined ? undefined : { textsAfterMs: textsAt - wishedAt, scriptBytes };
 }
 
 async function openEmptyPage(browser: Browser): Promise<number> {
