@@ -1,11 +1,19 @@
 import { chmod, mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { onTestFinished, vi } from "vitest";
 
 /** By the name of a file or folder. */
 export const rowOf = (page: Page, name: string) =>
   page.locator("[role=row]", { has: page.locator("[data-name]").and(page.getByText(name, { exact: true })) });
+
+/** Where it stands. A list that is drawn anew has no place for a moment. */
+export const boxOf = (place: Locator) =>
+  vi.waitFor(async () => {
+    const box = await place.boundingBox();
+    if (!box) throw new Error("it is not on view");
+    return box;
+  });
 
 /** Takes the place of the system's programs: notes what they are given. */
 export async function catchOpenedFiles(folder: string): Promise<() => Promise<string>> {
@@ -26,7 +34,7 @@ export async function dropFiles(
   ids: readonly string[] = [],
 ): Promise<void> {
   const client = await page.context().newCDPSession(page);
-  const { x = 0, y = 0, width = 0, height = 0 } = (await page.locator(over).boundingBox()) ?? {};
+  const { x, y, width, height } = await boxOf(page.locator(over));
   const items = ids.length > 0 ? [{ mimeType: "nb_movefileids", data: JSON.stringify(ids) }] : [];
   const data = { items, files: [...files], dragOperationsMask: ids.length > 0 ? 16 : 1 };
   for (const type of ["dragEnter", "dragOver", "drop"] as const)

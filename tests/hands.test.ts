@@ -3,7 +3,7 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { SpaceType, Vldiskfilecomm_AuthType } from "../src/common/wire/spaces";
-import { dropFiles, rowOf } from "./filesOnView";
+import { boxOf, dropFiles, rowOf } from "./filesOnView";
 import { startForTest } from "./nimbra";
 
 // What hands do to a list while the server takes its time, and the other way round.
@@ -46,7 +46,7 @@ test("a double click opens what was seen at its first click, though a new name p
   await rowOf(page, first).click(byHand);
   await page.keyboard.press("F2");
   await nameBox(page).fill("最后");
-  const { x = 0, y = 0 } = (await rowOf(page, second).boundingBox()) ?? {};
+  const { x, y } = await boxOf(rowOf(page, second));
   await page.mouse.move(x + 70, y + 20);
   for (const clickCount of [1, 2]) {
     await page.mouse.down({ clickCount });
@@ -122,7 +122,7 @@ test("the menu beside the files pastes what another program has copied", async (
   );
   await rowOf(page, "合同").dblclick(byHand);
   await page.locator("#spaceHeader h1").getByText("合同").waitFor();
-  const { x = 0, y = 0, width = 0, height = 0 } = (await page.locator(".files_content").boundingBox()) ?? {};
+  const { x, y, width, height } = await boxOf(page.locator(".files_content"));
   await page.mouse.click(x + width / 2, y + height - 20, { button: "right" });
   await page.getByRole("menuitem", { name: "粘贴" }).click();
   await rowOf(page, "外来.txt").waitFor();

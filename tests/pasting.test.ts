@@ -11,7 +11,7 @@ import { TestDisplay } from "@/desktop/testDisplay.fixture";
 import { Vldiskfilecomm_EntryType } from "@/common/wire/files";
 import type { ClipboardContent } from "@/desktop/types";
 import { openBoard, postsOf } from "./boardsOnView";
-import { dropFiles, rowOf } from "./filesOnView";
+import { boxOf, dropFiles, rowOf } from "./filesOnView";
 import { pageNamed, startForTest } from "./nimbra";
 
 /** What stands in an editor: its text, the files in it by name, and how many pictures and cards. */
@@ -321,7 +321,7 @@ test("what hands drag out of the drive's window comes into a message and an anno
   }
   const pointIn = async (page: Page, place: Locator): Promise<readonly [number, number]> => {
     const [left = 0, top = 0] = await page.evaluate<readonly number[]>("[screenX, screenY]");
-    const { x = 0, y = 0, height = 0 } = (await place.boundingBox()) ?? {};
+    const { x, y, height } = await boxOf(place);
     return [left + x + 60, top + y + height / 2];
   };
   const carried = (name: string) => async (to: Page) => {

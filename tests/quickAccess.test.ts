@@ -2,7 +2,7 @@ import type { Locator } from "playwright-core";
 import { expect, test } from "vitest";
 import { SpaceType } from "../src/common/wire/spaces";
 import { documentNamed, documentsOf } from "./documentsOnView";
-import { rowOf } from "./filesOnView";
+import { boxOf, rowOf } from "./filesOnView";
 import { invokeFrom, pageNamed, startForTest } from "./nimbra";
 
 test("documents, also one of a template, are dragged to quick access, and into the folders there", async (context) => {
@@ -28,8 +28,8 @@ test("documents, also one of a template, are dragged to quick access, and into t
     await window.mouse.down();
   };
   const over = async (place: Locator) => {
-    const box = await place.boundingBox();
-    await window.mouse.move((box?.x ?? 0) + (box?.width ?? 0) / 2, (box?.y ?? 0) + (box?.height ?? 0) / 2, { steps: 9 });
+    const { x, y, width, height } = await boxOf(place);
+    await window.mouse.move(x + width / 2, y + height / 2, { steps: 9 });
   };
   await rowOf(window, "周报").waitFor();
   await grab(rowOf(window, "周报"));
