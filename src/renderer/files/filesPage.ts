@@ -60,6 +60,8 @@ export type FilesSelection = {
   /** With `shift` all from the last one that was chosen. */
   readonly toggleSelect: (file: UIFileItem, options?: { readonly shift?: boolean; readonly isGrid?: boolean }) => void;
   readonly toggleSelectAll: () => Later;
+  /** After "select all" the rest of a long list is still being read: whoever acts on all files waits for it. */
+  readonly whenComplete: () => Later;
   readonly resetSelectdFileList: () => void;
   /** They are dealt with. What the member has chosen meanwhile stays chosen. */
   readonly deselect: (files: Files) => void;

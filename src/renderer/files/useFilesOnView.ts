@@ -121,7 +121,7 @@ export function useFilesOnView({
   /** After "select all" what follows is meant for all files, also for those that are still being read. */
   const withAll = (act: () => unknown) => async (): Promise<void> => {
     const meant = folderId();
-    await chosen.whenComplete();
+    await selection.whenComplete();
     if (folderId() === meant) await act();
   };
   function changeViewType(viewType: FileListViewType): void {

@@ -26,7 +26,7 @@ async function openMenu(stored: Rights) {
   const Page = defineComponent(() => {
     const page = {
       view: { getDataSource: () => ({ roomId: "s", folderId: "s_d1", allowOperationsInCurDirectory: [], fileList: [a, b] }) },
-      selection: { getSelectedFileList: () => selected.value },
+      selection: { getSelectedFileList: () => selected.value, whenComplete: async () => {} },
       actions: { hasCopiedFiles: async () => false },
       commands: { fileOperationClick: (key: string, files: unknown) => void clicked.push([key, files]) },
     };
@@ -160,5 +160,6 @@ test("an entry acts on the files that the menu was opened for, though others are
   selected.value = [files[1]]; // the file that the member came for is there at last
   await flushPromises();
   document.querySelector<HTMLElement>(".nb_menu_item")?.click();
+  await flushPromises();
   expect(clicked).toEqual([["delete", [files[0]]]]);
 });

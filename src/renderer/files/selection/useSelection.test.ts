@@ -30,6 +30,17 @@ test("Shift without a file to begin at, and Ctrl, add one file; Ctrl takes it ou
   expect(keys()).toEqual([4]);
 });
 
+test("'select all' means also what a list that is still coming has later, beyond the rows on view", async () => {
+  const list = shallowRef<readonly UIFileItem[]>(files.slice(0, 2));
+  let stored = files.slice(0, 2);
+  const readAll = async () => void (list.value = stored);
+  const { members } = effectScope().run(() => useSelection(() => list.value, readAll)) as ReturnType<typeof useSelection>;
+  await members.toggleSelectAll();
+  stored = files;
+  list.value = files.slice(0, 3);
+  await expect.poll(() => members.getSelectedFileList()).toHaveLength(5);
+});
+
 test("only what is gone leaves the selection", async () => {
   const { list, selectFilesSimple, keys } = select();
   selectFilesSimple([at(3), at(1), at(0)]);

@@ -18,7 +18,11 @@ export function useSelection(list: () => readonly UIFileItem[], readAll: () => P
   const cursor = shallowRef<Key>();
   /** All are chosen, also those that come later. */
   let selectAllFlag = false;
-  let reading: Promise<void> = Promise.resolve();
+  let reading: Promise<void> | undefined;
+  function readRest(): Promise<void> {
+    const task = readAll().finally(() => reading === task && (reading = undefined));
+    return (reading = task);
+  }
 
   const selectedFiles = computed(() => {
     if (selected.value.size === 0) return [];
@@ -63,8 +67,7 @@ export function useSelection(list: () => readonly UIFileItem[], readAll: () => P
     if (selectAllFlag) return change([]);
     selectAllFlag = true;
     selectAll();
-    reading = readAll();
-    await reading;
+    await readRest();
   }
 
   /** The keyboard stays where it is. */
@@ -72,7 +75,11 @@ export function useSelection(list: () => readonly UIFileItem[], readAll: () => P
 
   // What is gone leaves the selection; all else stays chosen.
   watch(list, (rows) => {
-    if (selectAllFlag) return selectAll();
+    if (selectAllFlag) {
+      selectAll();
+      if (!reading) readRest().catch(() => {}); // logged by the client; a list that is still coming may have more by now
+      return;
+    }
     if (selected.value.size === 0) return;
     const keys = new Set(rows.map(keyOf));
     const left = [...selected.value].filter((key) => keys.has(key));
@@ -84,13 +91,12 @@ export function useSelection(list: () => readonly UIFileItem[], readAll: () => P
     anchor,
     cursor,
     select,
-    /** Whoever acts on all files waits until all are known. */
-    whenComplete: (): Promise<void> => reading.catch(() => {}),
     members: {
       selectSingleFile,
       selectFilesSimple,
       toggleSelect,
       toggleSelectAll,
+      whenComplete: async () => reading?.catch(() => {}),
       resetSelectdFileList,
       deselect(files) {
         const gone = new Set(files.map(keyOf));

@@ -53,6 +53,7 @@ export function usePreviewActions({ file, files, show, readAgain, report, toggle
     selectFilesSimple: nothing,
     toggleSelect: nothing,
     toggleSelectAll: async () => {},
+    whenComplete: async () => {},
     resetSelectdFileList: nothing,
     deselect: nothing,
     checkFileIsSelected: ({ id }) => id === file()?.id,
