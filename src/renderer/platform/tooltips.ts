@@ -11,17 +11,17 @@ const showsTitle = (element: HTMLElement): boolean =>
 
 /** Under the pointer, what can be read in full loses its title: the system's tooltip would say it again, and cover the next row. */
 export function hideNeedlessTooltips(page: Document): Undo {
-  let giveBack: Undo = () => {};
+  let hidden: { readonly element: HTMLElement; readonly title: string } | undefined;
   const hearPointer = ({ target }: MouseEvent): void => {
-    giveBack(); // first: the text may have got less room since
     const element = (target as Element).closest<HTMLElement>("[title]");
+    if (hidden && hidden.element !== element) {
+      if (hidden.element.getAttribute("title") === "") hidden.element.title = hidden.title; // else it has got a new one
+      hidden = undefined;
+    }
     if (!element?.title || !showsTitle(element)) return;
-    const { title } = element;
+    hidden = { element, title: element.title };
     element.title = "";
-    giveBack = () => {
-      if (element.getAttribute("title") === "") element.title = title; // else it has got a new one
-    };
   };
-  page.addEventListener("mouseover", hearPointer);
-  return () => page.removeEventListener("mouseover", hearPointer);
+  page.addEventListener("mousemove", hearPointer); // "mouseover" comes for every row that scrolls by
+  return () => page.removeEventListener("mousemove", hearPointer);
 }
