@@ -112,7 +112,6 @@ export class DesktopWindow implements AppWindow {
     const wasShown = this.isShown;
     this.isShown = true;
     if (!wasShown) this.owner.changed(this);
-    this.bringIn();
     this.surface.show();
     if (!wasShown) this.emit("show");
   }
@@ -126,9 +125,7 @@ export class DesktopWindow implements AppWindow {
   }
 
   focus(): void {
-    if (this.isGone || !this.isShown) return;
-    this.bringIn();
-    this.surface.activate();
+    if (!this.isGone && this.isShown) this.surface.activate();
   }
 
   raise(): void {
@@ -184,7 +181,7 @@ export class DesktopWindow implements AppWindow {
     this.isCentred = true;
   }
 
-  /** For the surface, before anyone sees the window: the screen is known better now than when it was asked for. */
+  /** For the surface: the screen is known better now than when the window was asked for, or has become smaller. */
   placeAgain(): void {
     const { isCentred } = this;
     const bounds = this.placeOnScreen(this.usualBounds);
@@ -343,26 +340,12 @@ export class DesktopWindow implements AppWindow {
     return { x: within(area.x, x, right), y: within(area.y, y, bottom), width, height };
   }
 
-  /** For a window that is called: a smaller screen may have left it at the edge, where hardly any of it is seen. */
-  private bringIn(): void {
-    const { bounds, isMaximized, isFullScreen } = this.state;
-    const area = this.owner.workArea();
-    const seen = (from: "x" | "y", size: "width" | "height"): number =>
-      Math.min(bounds[from] + bounds[size], area[from] + area[size]) - Math.max(bounds[from], area[from]);
-    const isSeen =
-      seen("x", "width") >= Math.min(leastSeen, bounds.width) && seen("y", "height") >= Math.min(leastSeen, bounds.height);
-    if (!isSeen && !isMaximized && !isFullScreen) this.placeAgain();
-  }
-
   private centred({ width, height }: Size): { x: number; y: number } {
     const area = this.owner.workArea();
     const middle = (from: number, space: number, size: number): number => from + Math.max(0, Math.round((space - size) / 2));
     return { x: middle(area.x, area.width, width), y: middle(area.y, area.height, height) };
   }
 }
-
-/** Of its width and its height. */
-const leastSeen = 100;
 
 const smaller = (one: Size, other: Size): Size => ({
   width: Math.min(one.width, other.width),

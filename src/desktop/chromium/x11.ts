@@ -83,6 +83,8 @@ export class XDisplay {
   /** On which desktop windows stand, those that have one. */
   private readonly desktops = new Map<number, number>();
   private currentDesktop: number | undefined;
+  /** All screens together. */
+  private sizePixels: { readonly width: number; readonly height: number };
   private workAreaPixels: Rect;
   /** Without one nobody minimises, maximises or hands on the focus. It may come later than we. */
   private hasWindowManager = false;
@@ -93,7 +95,8 @@ export class XDisplay {
     private readonly screen: XScreen,
     private readonly atoms: Readonly<Record<AtomName, number>>,
   ) {
-    this.workAreaPixels = { x: 0, y: 0, width: screen.pixel_width, height: screen.pixel_height };
+    this.sizePixels = { width: screen.pixel_width, height: screen.pixel_height };
+    this.workAreaPixels = { x: 0, y: 0, ...this.sizePixels };
     this.newWindows = new NewWindows(
       client,
       screen.root,
@@ -117,7 +120,7 @@ export class XDisplay {
       if (!x.isClosed) x.events.emit("gone");
     });
     client.ChangeWindowAttributes(root.root, { eventMask: eventMask.SubstructureNotify | eventMask.PropertyChange });
-    await Promise.all([x.readWorkArea(), x.readManager(), x.readCurrentDesktop()]);
+    await Promise.all([x.readScreen(), x.readManager(), x.readCurrentDesktop()]);
     return x;
   }
 
@@ -126,8 +129,7 @@ export class XDisplay {
   }
 
   get size(): { readonly width: number; readonly height: number } {
-    const { pixel_width: width, pixel_height: height } = this.screen;
-    return scaled({ x: 0, y: 0, width, height }, 1 / this.scale);
+    return scaled({ x: 0, y: 0, ...this.sizePixels }, 1 / this.scale);
   }
 
   get workArea(): Rect {
@@ -262,7 +264,7 @@ export class XDisplay {
     if (window === this.screen.root) {
       if (atom === this.atoms._NET_ACTIVE_WINDOW) this.afterwards(window, () => this.readActive());
       if (atom === this.atoms._NET_CURRENT_DESKTOP) void this.readCurrentDesktop();
-      if (atom === this.atoms._NET_WORKAREA) void this.readWorkArea();
+      if (atom === this.atoms._NET_WORKAREA) void this.readScreen();
       if (atom === this.atoms._NET_SUPPORTING_WM_CHECK) void this.readManager();
     } else if (atom === this.atoms._NET_WM_STATE) this.afterwards(window, () => this.readState(window));
     else if (atom === this.atoms._NET_WM_DESKTOP) void this.readDesktop(window);
@@ -297,7 +299,9 @@ export class XDisplay {
     this.hasWindowManager = (await this.read(this.screen.root, this.atoms._NET_SUPPORTING_WM_CHECK)).length > 0;
   }
 
-  private async readWorkArea(): Promise<void> {
+  private async readScreen(): Promise<void> {
+    const { root } = this.screen;
+    this.sizePixels = await ask<{ width: number; height: number }>((reply) => this.client.GetGeometry(root, reply));
     const [x, y, width, height] = await this.read(this.screen.root, this.atoms._NET_WORKAREA);
     if (x !== undefined && y !== undefined && width && height) this.workAreaPixels = { x, y, width, height };
   }

@@ -6,6 +6,9 @@ import type { WantedStates, XDisplay } from "@/desktop/chromium/x11";
 import type { DesktopWindow, SizeLimits, Surface } from "@/desktop/desktopWindow";
 import type { Rect } from "@/desktop/types";
 
+/** Of a window's width and height, in pixels of a page. */
+const leastSeen = 100;
+
 /** A window that a window manager looks after. What was wanted before it was there is made up for at once. */
 export class XSurface implements Surface {
   private readonly cleanup = new Cleanup();
@@ -42,7 +45,8 @@ export class XSurface implements Surface {
     const wasShown = this.isShown;
     this.isShown = true;
     if (this.xWindow === undefined) return;
-    if (wasShown) return this.display.activate(this.xWindow);
+    if (wasShown) return this.activate();
+    this.bringIn();
     const { isListed, owner } = this.options;
     this.display.show(this.xWindow, {
       bounds: this.window.normalBounds(),
@@ -58,7 +62,9 @@ export class XSurface implements Surface {
   }
 
   activate(): void {
-    if (this.xWindow !== undefined) this.display.activate(this.xWindow);
+    if (this.xWindow === undefined) return;
+    this.bringIn();
+    this.display.activate(this.xWindow);
   }
 
   place(bounds: Rect): void {
@@ -122,6 +128,17 @@ export class XSurface implements Surface {
     if (!this.isShown) return;
     this.isShown = false;
     this.show();
+  }
+
+  /** For a window that is called: a smaller screen may have left it at the edge, where hardly any of it is seen. */
+  private bringIn(): void {
+    const { window, display } = this;
+    const { x, y, width, height } = window.bounds();
+    const seen = (from: number, length: number, screen: number): number => Math.min(from + length, screen) - Math.max(from, 0);
+    const isSeen =
+      seen(x, width, display.size.width) >= Math.min(leastSeen, width) &&
+      seen(y, height, display.size.height) >= Math.min(leastSeen, height);
+    if (!isSeen && !window.isMaximized() && !window.isFullScreen()) window.placeAgain();
   }
 
   private async applyIcon(): Promise<void> {
