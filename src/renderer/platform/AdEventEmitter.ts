@@ -1,3 +1,4 @@
+// Named by the protocol, no caller yet.
 import { Events } from "@/common/events";
 import { Logger } from "@/renderer/platform/Logger";
 

@@ -1,5 +1,5 @@
 import { Vorlix_ConvertEngine, Vorlix_FromType, Vorlix_PreviewFunc, Vorlix_ViewFileFunc } from "@/common/wire/documents";
-import { defineEndpoint, type RequestOptions, type RestClient } from "@/node/model/logic_model/endpoint";
+import { defineEndpoint, type RestClient } from "@/node/model/logic_model/endpoint";
 import { boolean, defineRecord, enumeration, int64, text } from "@/node/model/logic_model/record";
 
 export class Vorlix_PreviewReq extends defineRecord({
@@ -54,8 +54,8 @@ class Vorlix_ConvertRsp extends defineRecord({ data: text() }, { keepsUnknown: t
 /** Files as pages. */
 export const diskpreview = {
   /** Answers the reply as it comes, head and body. */
-  preview: (client: RestClient, request: Vorlix_PreviewReq, options?: RequestOptions) =>
-    client.post("diskpreview/preview", request.convertToBigIntSafeJsonObject(), Vorlix_PreviewRsp.restTransformResponse, options),
+  preview: (client: RestClient, request: Vorlix_PreviewReq) =>
+    client.post("diskpreview/preview", request.convertToBigIntSafeJsonObject(), Vorlix_PreviewRsp.restTransformResponse),
   viewfile: defineEndpoint<Vorlix_ViewFileReq, Vorlix_ViewFileRsp>("diskpreview/viewfile", Vorlix_ViewFileRsp),
   convert: defineEndpoint<Vorlix_ConvertReq, Vorlix_ConvertRsp>("diskpreview/convert", Vorlix_ConvertRsp),
 };
