@@ -2,17 +2,13 @@ import { isBOT } from "@/common/wire/boards";
 import { MessageType } from "@/common/wire/messages";
 import { DriveResult } from "@/common/wire/results";
 import { writeMessage } from "../company/messages";
-import { Refusal } from "../company/refusal";
+import { refuse } from "../company/refusal";
 import { notUnderstood } from "../drive/form";
 import { escapeMarkup } from "../drive/pages";
 import type { Board } from "./Boards";
 import { findBot } from "./bots";
 import { boardOf, isInTeam, isManager, managedBoard, ownBoard, vidsOf, type BoardCompany } from "./rights";
 import { noteDeed, type BoardWorld } from "./writePosts";
-
-const refuse = (ret: number, why: string): never => {
-  throw new Refusal(ret, why);
-};
 
 function announce({ company, boardNotices }: BoardWorld, board: Board, vids: readonly string[], by: string): void {
   boardNotices.announce(company, vids, { type: 1, blackid: board.id }, by);

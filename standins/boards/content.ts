@@ -1,6 +1,6 @@
 import type { PostContent, RichMessage, RichMessageItem } from "@/common/contract/boardRecords";
 import { parseWithTextIds } from "@/common/bigIntSafeJson";
-import { Refusal } from "../company/refusal";
+import { refuse } from "../company/refusal";
 import { notUnderstood } from "../drive/form";
 
 const bodies = {
@@ -11,27 +11,24 @@ const bodies = {
 } as const;
 const itemBodies: Readonly<Record<number, string>> = { 0: "text_msg", 3: "text_msg", 5: "at_msg", 73: "link_msg" };
 
-const refuse = (why: string): never => {
-  throw new Refusal(notUnderstood, why);
-};
-
 /** What a client has written. Refuses whatever no page could draw. */
 export function readContent(json: string): PostContent {
   let content: PostContent;
   try {
     content = parseWithTextIds(json) as PostContent;
   } catch {
-    return refuse("the content is no JSON");
+    return refuse(notUnderstood, "the content is no JSON");
   }
-  if (!Array.isArray(content?.messages) || content.messages.length === 0) return refuse("a post has at least one message");
+  if (!Array.isArray(content?.messages) || content.messages.length === 0)
+    return refuse(notUnderstood, "a post has at least one message");
   for (const message of content.messages as readonly RichMessage[]) {
     const found = Object.entries(bodies).filter(([name]) => name in message);
     const [[, type] = [undefined, undefined]] = found;
-    if (found.length !== 1) refuse("a message has exactly one body");
+    if (found.length !== 1) refuse(notUnderstood, "a message has exactly one body");
     if (message.contenttype !== type && !(type === undefined && message.contenttype === 2))
-      refuse(`a body of another kind than ${message.contenttype}`);
+      refuse(notUnderstood, `a body of another kind than ${message.contenttype}`);
     for (const item of itemsOf(message))
-      if (!((itemBodies[item.content_type] ?? "") in item)) refuse(`no item of kind ${item.content_type}`);
+      if (!((itemBodies[item.content_type] ?? "") in item)) refuse(notUnderstood, `no item of kind ${item.content_type}`);
   }
   return content;
 }

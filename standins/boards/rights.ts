@@ -1,6 +1,7 @@
 import { DriveResult } from "@/common/wire/results";
 import { BoardResult, isBOT } from "@/common/wire/boards";
-import { Refusal, type Company, type Member } from "../company/company";
+import type { Company, Member } from "../company/company";
+import { refuse } from "../company/refusal";
 import type { Board, Boards, Post } from "./Boards";
 
 /** A company with its boards. */
@@ -35,37 +36,35 @@ export const isManager = (world: BoardCompany, board: Board, vid: string): boole
 export const mayRead = (world: BoardCompany, board: Board, vid: string): boolean =>
   !board.isDeleted && (isMemberOf(world, board, vid) || (!board.isPrivate && isInTeam(world, board.teamId, vid)));
 
-const refuse = (why: string, ret: number = DriveResult.notAllowed): never => {
-  throw new Refusal(ret, why);
-};
-
 export const boardOf = ({ boards }: BoardCompany, id: string): Board =>
-  boards.find(id) ?? refuse(`no board ${id}`, BoardResult.notReadable);
+  boards.find(id) ?? refuse(BoardResult.notReadable, `no board ${id}`);
 
 /** The board, when that member may read it. */
 export function readableBoard(world: BoardCompany, id: string, vid: string): Board {
   const board = boardOf(world, id);
-  return mayRead(world, board, vid) ? board : refuse("the board can't be read by this member", BoardResult.notReadable);
+  return mayRead(world, board, vid) ? board : refuse(BoardResult.notReadable, "the board can't be read by this member");
 }
 
 /** The board, when it is live and that member belongs to it. */
 export function ownBoard(world: BoardCompany, id: string, vid: string): Board {
   const board = readableBoard(world, id, vid);
-  if (board.archivedAt) refuse("the board is archived", BoardResult.notReadable);
-  return isMemberOf(world, board, vid) ? board : refuse("only for members of the board");
+  if (board.archivedAt) refuse(BoardResult.notReadable, "the board is archived");
+  return isMemberOf(world, board, vid) ? board : refuse(DriveResult.notAllowed, "only for members of the board");
 }
 
 export function managedBoard(world: BoardCompany, id: string, vid: string): Board {
   const board = boardOf(world, id);
-  if (board.isDeleted || board.archivedAt) refuse("the board is archived or gone", BoardResult.notReadable);
-  return isManager(world, board, vid) ? board : refuse("only for who has made the board, and administrators of its team");
+  if (board.isDeleted || board.archivedAt) refuse(BoardResult.notReadable, "the board is archived or gone");
+  return isManager(world, board, vid)
+    ? board
+    : refuse(DriveResult.notAllowed, "only for who has made the board, and administrators of its team");
 }
 
 /** A post of the board, or with `replyId` the reply to it. */
 export function postOf(board: Board, postId: string, replyId = ""): Post {
-  const post = board.posts.find(({ id }) => id === postId) ?? refuse(`no post ${postId} in the board`, missing);
+  const post = board.posts.find(({ id }) => id === postId) ?? refuse(missing, `no post ${postId} in the board`);
   if (!replyId) return post;
-  return post.replies.find(({ id }) => id === replyId) ?? refuse(`no reply ${replyId} to the post`, missing);
+  return post.replies.find(({ id }) => id === replyId) ?? refuse(missing, `no reply ${replyId} to the post`);
 }
 const missing = DriveResult.noSuchFile;
 

@@ -3,7 +3,7 @@ import { bigIntSafeJsonParse } from "@/common/bigIntSafeJson";
 import { PostFlag } from "@/common/contract/boardRecords";
 import { boardPath } from "@/common/wire/boards";
 import { DriveResult } from "@/common/wire/results";
-import { Refusal } from "../company/refusal";
+import { refuse } from "../company/refusal";
 import { withBareIds } from "../drive/bareIds";
 import { done, memberEndpoint, type Endpoints } from "../drive/endpoint";
 import { notUnderstood } from "../drive/form";
@@ -52,10 +52,6 @@ const columns: readonly TaskColumn[] = [
 ];
 const columnIdOf = (name: string): string => columns.find((column) => column.is_sys_field && column.name === name)?.id ?? "";
 
-const refuse = (why: string, ret: number = notUnderstood): never => {
-  throw new Refusal(ret, why);
-};
-
 export const newTaskList = ({ boards }: BoardCompany, board: Board): TaskList => ({
   id: boards.newId(),
   description: "",
@@ -76,13 +72,14 @@ function applyChange({ company }: BoardCompany, task: Task, json: string): void 
   const change = bigIntSafeJsonParse(json) as TaskOper & Readonly<Record<string, unknown>>;
   const { column_id: id, ...values } = change;
   const name = columns.find((column) => column.is_sys_field && column.id === id)?.name as WrittenColumn;
-  const field = valueFields[name] ?? refuse(`column ${id} is not to be written`);
-  if (Object.keys(values).join() !== field) refuse(`the value of "${name}" is a ${field}`);
+  const field = valueFields[name] ?? refuse(notUnderstood, `column ${id} is not to be written`);
+  if (Object.keys(values).join() !== field) refuse(notUnderstood, `the value of "${name}" is a ${field}`);
   const value = change[field];
-  if (name === "title" && (typeof value !== "string" || value.length > 255)) refuse("a title has 255 signs at most");
+  if (name === "title" && (typeof value !== "string" || value.length > 255))
+    refuse(notUnderstood, "a title has 255 signs at most");
   if (name !== "assignor" || value === null) return writeCell(task, name, value);
   const vid = String((value as { readonly vid: unknown }).vid);
-  if (!/^\d+$/.test(vid) || !company.member(BigInt(vid))) refuse(`nobody has the id ${vid}`);
+  if (!/^\d+$/.test(vid) || !company.member(BigInt(vid))) refuse(notUnderstood, `nobody has the id ${vid}`);
   writeCell(task, name, vid);
 }
 
@@ -142,16 +139,16 @@ function announceTask(world: BoardWorld, board: Board, task: Task, by: string, i
 }
 
 const listOf = ({ taskList }: Board, id = taskList?.id): TaskList =>
-  taskList && taskList.id === id ? taskList : refuse("the board has no such list", DriveResult.noSuchFile);
+  taskList && taskList.id === id ? taskList : refuse(DriveResult.noSuchFile, "the board has no such list");
 
 const taskOf = (board: Board, id: string): Task =>
-  listOf(board).tasks.find((task) => task.id === id) ?? refuse(`no task ${id}`, DriveResult.noSuchFile);
+  listOf(board).tasks.find((task) => task.id === id) ?? refuse(DriveResult.noSuchFile, `no task ${id}`);
 
 /** `changes` as they are sent. */
 export function createTask(world: BoardWorld, board: Board, by: string, changes: readonly string[]): Task {
   const task: Task = { id: world.boards.newId(), creator: by, createdAtS: nowS(), cells: new Map(), discussPostId: "" };
   for (const change of changes) applyChange(world, task, change);
-  if (!task.cells.has("title")) refuse("a task has a title");
+  if (!task.cells.has("title")) refuse(notUnderstood, "a task has a title");
   listOf(board).tasks.push(task);
   announceTask(world, board, task, by);
   return task;
@@ -254,7 +251,7 @@ export function taskEndpoints(world: BoardWorld): Endpoints {
       ({ black_id: id = "", table_id: table, row_id: row = "", discuss_content: text = "" }, member) => {
         const board = ownBoard(world, id, vidOf(member));
         listOf(board, table);
-        if (text.trim() === "") refuse("a discussion begins with a text");
+        if (text.trim() === "") refuse(notUnderstood, "a discussion begins with a text");
         return { post_id: discussTask(world, board, vidOf(member), row, text) };
       },
     ),

@@ -7,3 +7,8 @@ export class Refusal extends Error {
     super(message);
   }
 }
+
+/** Also where no statement can stand. */
+export function refuse(ret: number, why: string): never {
+  throw new Refusal(ret, why);
+}

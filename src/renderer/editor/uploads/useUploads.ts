@@ -14,6 +14,7 @@ import { usePlatform } from "@/renderer/platform/platform";
 import { useFailureNote } from "@/renderer/platform/useFailureNote";
 import { useStore } from "@/renderer/platform/useStore";
 import { measurePicture } from "@/renderer/utils/measurePicture";
+import { readBase64 } from "@/renderer/utils/readBase64";
 
 const largestPictureBytes = 10 * 1024 * 1024;
 const mostFiles = 200;
@@ -117,13 +118,7 @@ export function useUploads(editor: () => Editor | undefined, spaceId: () => stri
   }
 
   async function sendPicture(file: File): Promise<{ readonly src: string }> {
-    const address = await new Promise<string>((done, fail) => {
-      const reader = new FileReader();
-      reader.onload = () => done(reader.result as string);
-      reader.onerror = () => fail(reader.error ?? new Error("the picture can't be read"));
-      reader.readAsDataURL(file);
-    });
-    const { url = "" } = (await Api.uploadimg(address.slice(address.indexOf(",") + 1))) ?? {};
+    const { url = "" } = (await Api.uploadimg(await readBase64(file))) ?? {};
     if (!url) throw new Error("the server has no address for the picture");
     return { src: url };
   }

@@ -1,6 +1,7 @@
 import { onScopeDispose, shallowRef } from "vue";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { usePlatform } from "@/renderer/platform/platform";
+import { readBase64 } from "@/renderer/utils/readBase64";
 
 type Screenshot = {
   readonly file: File;
@@ -50,13 +51,4 @@ export function useScreenshots() {
   }
 
   return { screenshots, canAdd: () => screenshots.value.length < mostPictures, add, remove, upload };
-}
-
-export function readBase64(file: File): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onload = () => resolve((reader.result as string).replace(/^[^,]*,/, ""));
-    reader.onerror = () => reject(reader.error ?? new Error("the picture can't be read"));
-    reader.readAsDataURL(file);
-  });
 }

@@ -1,7 +1,7 @@
 import { onScopeDispose, shallowRef } from "vue";
 import type { SupportMessage } from "@/common/contract/auxiliaryServices";
 import { SupportAuthor, SupportContent } from "@/common/wire/feedback";
-import { readBase64 } from "@/renderer/pages/feedback/useScreenshots";
+import { readBase64 } from "@/renderer/utils/readBase64";
 import { usePlatform } from "@/renderer/platform/platform";
 
 export type ChatMessage = {

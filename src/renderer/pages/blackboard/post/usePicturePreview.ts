@@ -2,6 +2,7 @@ import type { PostPicture } from "@/renderer/pages/blackboard/post/pictures";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 import { useFailureNote } from "@/renderer/platform/useFailureNote";
+import { readBase64 } from "@/renderer/utils/readBase64";
 
 const logger = new Logger("renderer/pages/blackboard/usePicturePreview");
 const isPictureName = /\.(?:gif|jpe?g|tiff?|png|webp|bmp|ico)$/i;
@@ -18,16 +19,10 @@ async function digest(text: string): Promise<string> {
   return Array.from(bytes.subarray(0, 12), (byte) => byte.toString(16).padStart(2, "0")).join("");
 }
 
-async function readBase64(url: string): Promise<string> {
+async function fetchPicture(url: string): Promise<Blob> {
   const response = await fetch(url);
   if (!response.ok) throw new Error(`picture, ${response.status}`);
-  const reader = new FileReader();
-  const read = new Promise<string>((resolve, reject) => {
-    reader.onload = () => resolve(reader.result as string);
-    reader.onerror = () => reject(reader.error ?? new Error("picture can't be read"));
-  });
-  reader.readAsDataURL(await response.blob());
-  return (await read).replace(/^[^,]*,/, "");
+  return response.blob();
 }
 
 /** Copies of posts' pictures on this machine, for the system's viewer. */
@@ -43,7 +38,7 @@ export function usePicturePreview() {
   }: Pick<PostPicture, "url" | "file_name" | "file_id">): Promise<string> {
     const userData = await getGlobal("mainProcessModule").CommonController.getPath("userData");
     const path = `${userData}/bbpreview/${await digest(file_id)}/${pictureName(file_name)}`;
-    return (await Api.writeFileBase64Str(path, await readBase64(url))) ?? "";
+    return (await Api.writeFileBase64Str(path, await readBase64(await fetchPicture(url)))) ?? "";
   }
 
   async function previewImage(picture: PostPicture): Promise<void> {

@@ -8,6 +8,7 @@ import { isTold } from "@/renderer/platform/api/frame";
 import { Logger } from "@/renderer/platform/Logger";
 import type { Platform } from "@/renderer/platform/platform";
 import { measurePicture } from "@/renderer/utils/measurePicture";
+import { readBase64 } from "@/renderer/utils/readBase64";
 
 type Picture = Omit<InputPicture, "file_id" | "url"> & {
   /** Where it is shown from. */
@@ -27,16 +28,6 @@ const mostBytes = 10 * 2 ** 20;
 const logger = new Logger("renderer/pages/blackboard/createPictures");
 
 const hasArrived = ({ state }: Picture): boolean => state.value.file_id !== undefined;
-
-async function readBase64(file: Blob): Promise<string> {
-  const reader = new FileReader();
-  const read = new Promise<string>((resolve, reject) => {
-    reader.onload = () => resolve(reader.result as string);
-    reader.onerror = () => reject(reader.error ?? new Error("the picture can't be read"));
-  });
-  reader.readAsDataURL(file);
-  return (await read).replace(/^[^,]*,/, "");
-}
 
 /** The pictures that go with a message. They go up as soon as they are added, also after its editor has gone. */
 export function createPictures({ Api, Logic, getGlobal, toast }: Host, initial: readonly InputPicture[], hasCard: () => boolean) {
