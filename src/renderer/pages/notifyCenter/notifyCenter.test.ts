@@ -123,7 +123,7 @@ test("a request for access is answered once, however often one clicks, and then 
 
 test("who answers second sees who was first, and hears of no failure; any other failure is told, and can be tried again", async () => {
   const { root, messages } = await open([{ share_apply_card: apply }], () => {
-    throw -9007;
+    throw -1;
   });
   press(root, "拒绝");
   await vi.waitFor(() => expect(notes()).toContain("操作失败"));
