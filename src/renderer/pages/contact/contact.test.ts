@@ -6,7 +6,7 @@ import { useBus, type Bus } from "@/renderer/bus/bus";
 import { DriveResult } from "@/common/wire/results";
 import ContactDetail from "@/renderer/pages/contact/ContactDetail.vue";
 import ContactEdit from "@/renderer/pages/contact/ContactEdit.vue";
-import type { MemberRecord } from "@/renderer/pages/contact/memberRecord";
+import type { MemberRecord } from "@/renderer/members/memberRecord";
 import { openTestPage } from "@/renderer/testPage.fixture";
 
 const departments = [

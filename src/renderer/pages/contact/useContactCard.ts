@@ -3,7 +3,7 @@ import type { DepartmentTreeRow, DirectoryRow, MemberTreeRow } from "@/common/co
 import { partner } from "@/common/packageFacts";
 import { useBus } from "@/renderer/bus/bus";
 import { useMembers } from "@/renderer/members/useMembers";
-import type { MemberRecord } from "@/renderer/pages/contact/memberRecord";
+import type { MemberRecord } from "@/renderer/members/memberRecord";
 import { usePlatform } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/platform/useStore";
 

@@ -4,7 +4,7 @@ import { useBus } from "@/renderer/bus/bus";
 import { useDialogs, useMessages } from "@/renderer/components/overlay/overlays";
 import { useI18n } from "@/renderer/i18n/i18n";
 import ContactCreate from "@/renderer/pages/contact/ContactCreate.vue";
-import { useContactReports } from "@/renderer/pages/contact/useContactReports";
+import { useContactReports } from "@/renderer/members/useContactReports";
 import { usePlatform } from "@/renderer/platform/platform";
 import { useFailureNote } from "@/renderer/platform/useFailureNote";
 import { useStore } from "@/renderer/platform/useStore";

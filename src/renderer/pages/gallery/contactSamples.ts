@@ -3,7 +3,7 @@ import ContactAddByTalkora from "@/renderer/pages/contact/ContactAddByTalkora.vu
 import ContactCreate from "@/renderer/pages/contact/ContactCreate.vue";
 import ContactEdit from "@/renderer/pages/contact/ContactEdit.vue";
 import ContactPage from "@/renderer/pages/contact/ContactPage.vue";
-import type { MemberRecord } from "@/renderer/pages/contact/memberRecord";
+import type { MemberRecord } from "@/renderer/members/memberRecord";
 import type { PageOverlays } from "@/renderer/components/overlay/overlays";
 import type { PropsOf } from "@/renderer/components/overlay/stage";
 import { longName } from "@/renderer/pages/gallery/sampleTexts";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { checkField, type CheckedField } from "@/renderer/pages/contact/memberFields";
+import { checkField, type CheckedField } from "@/renderer/members/memberFields";
 
 const cases: ReadonlyArray<{ field: CheckedField; text: string; code?: string; want: string }> = [
   { field: "name", text: "  ", want: "请填写姓名" },

@@ -1,5 +1,5 @@
 import { chinaCode } from "@/renderer/members/countryCodes";
-import type { MemberRecord } from "@/renderer/pages/contact/memberRecord";
+import type { MemberRecord } from "@/renderer/members/memberRecord";
 
 /** What is typed. */
 export type MemberFields = Readonly<
