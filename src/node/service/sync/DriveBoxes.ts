@@ -25,6 +25,7 @@ const boxes = {
     message: "当前权限无法进行该操作",
     detail: "以下内容仅保存在本机：{x}",
   },
+  notMade: { type: "warning", buttons: ["确认", "查看文件位置"], message: "上传失败", detail: "以下内容仅保存在本机：{x}" },
   putBack: { type: "warning", buttons: ["确认"], message: "操作失败", detail: "已恢复原来的名称和位置：{x}" },
   spaceRenamed: { type: "question", buttons: ["取消", "前往客户端重命名"], message: "重命名失败", detail: onlyInClient },
   folderMoved: { type: "question", buttons: ["取消", "前往客户端操作"], message: "操作失败", detail: onlyInClient },
@@ -82,6 +83,8 @@ export class DriveBoxes {
   private readonly open = new Set<DriveBox>();
   /** The member has heard of them. */
   private readonly nameless = new Set<string>();
+  /** So they have of these folders, which are tried again and again. */
+  private readonly notMade = new Set<string>();
   /** The last drive folder whose disk changes names: the member has heard of it. */
   private unfitRoot = "";
   /** What a start finds shows no message: the member may have done it long ago. */
@@ -145,6 +148,13 @@ export class DriveBoxes {
     if (!this.isSilent) void this.askNotTaken(path);
   }
 
+  /** A new folder that the server refuses, though the member may put it there. Each is told of once. */
+  showNotMade(path: string): void {
+    if (this.isSilent || this.notMade.has(path)) return;
+    this.notMade.add(path);
+    void this.askNotMade(path);
+  }
+
   /** The server has refused its new name or place. */
   showPutBack(path: string): void {
     this.show("putBack", inItsFolder(path));
@@ -157,6 +167,7 @@ export class DriveBoxes {
 
   private readonly askKeptAside = together<string>((paths) => this.askWhere("keptAside", paths));
   private readonly askNotTaken = together<string>((paths) => this.askWhere("notTaken", paths));
+  private readonly askNotMade = together<string>((paths) => this.askWhere("notMade", paths));
   private readonly askKeptPrivate = together<string>((paths) => this.askWhere("keptPrivate", paths));
 
   /** Never fails. */

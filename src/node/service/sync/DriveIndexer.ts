@@ -5,6 +5,7 @@ import { MSG_FILE, VersionAction, VersionState } from "@/common/constants/fileIt
 import type { SseMessage } from "@/common/contract/sseMessages";
 import { Logger } from "@/common/logsink";
 import { inChunks } from "@/common/utils/inChunks";
+import { DriveResult } from "@/common/wire/results";
 import { baseColumns, type FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { toList, type OneOrMore } from "@/node/model/db_model/user_domain_model/TableController";
 import type { ConflictCopies } from "@/node/service/sync/ConflictCopies";
@@ -26,7 +27,7 @@ import type { LocalFiles } from "@/node/service/copies/createLocalFiles";
 import { ExtendedAttributeHelper } from "@/node/service/disk/ExtendedAttributeHelper";
 import { identityOf, isOfKind, isSureIdentity, look, stateOf, type FileState } from "@/node/service/disk/Stats";
 import type { SignIn } from "@/node/service/login/SignIn";
-import { isRefusal, isUnanswered } from "@/node/service/rest/HttpError";
+import { type HttpError, isRefusal, isUnanswered } from "@/node/service/rest/HttpError";
 import type { MissionInitiator } from "@/node/service/file/MissionInitiator";
 import type { ReportManager } from "@/node/service/reporter/ReportManager";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
@@ -37,6 +38,9 @@ const { Synced_LocalChanged, Synced_OutOfDate, Synced_UpToDate } = VersionState;
 const label = "DriveIndexer";
 const foldersAtOnce = 8;
 const filesAtOnce = 8;
+
+/** What was there when it was listed: a list is about to tell what becomes of all that is in it. */
+const isGone = ({ ret }: HttpError): boolean => ret === DriveResult.noSuchFile || ret === DriveResult.noSuchSpace;
 
 type IndexerParts = {
   readonly signIn: SignIn;
@@ -154,14 +158,23 @@ export class DriveIndexer {
     return row?.isFile() && row.diskPath === "" && !row.isUploadingFileItem() ? row : undefined;
   }
 
-  /** One that the server refuses keeps back no others. Fails when it can't be reached, and then only once nothing is under way. */
+  /**
+   * One that the server refuses keeps back no others, and the next comparison of everything tries it again. Fails when the server can't be
+   * reached, and then only once nothing is under way.
+   */
   private async createFolders(paths: readonly string[], parent: ServedFolder): Promise<void> {
     for (const part of inChunks(paths, foldersAtOnce)) {
       const ends = await Promise.allSettled(part.map((path) => this.createFolder(path, parent)));
-      const failures = ends.flatMap((end) => (end.status === "rejected" ? [end.reason as unknown] : []));
-      for (const error of failures) this.log.warn("a new folder is not on the server", error);
-      const lost = failures.find(isUnanswered);
-      if (lost) throw lost;
+      const failures = ends.flatMap((end, at) =>
+        end.status === "rejected" ? [{ path: part[at]!, error: end.reason as unknown }] : [],
+      );
+      for (const { path, error } of failures) {
+        this.log.warn("a new folder is not on the server", error);
+        if (error instanceof PermissionError) await this.refuse([path]);
+        else if (isRefusal(error) && !isGone(error as HttpError)) this.parts.boxes.showNotMade(path);
+      }
+      const lost = failures.find(({ error }) => isUnanswered(error));
+      if (lost) throw lost.error;
     }
   }
 

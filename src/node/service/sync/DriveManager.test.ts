@@ -3,6 +3,7 @@ import { basename, dirname, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { TransformSubState, VersionState } from "@/common/constants/fileItem";
+import { Vorlix_FileCreateFunc } from "@/common/wire/files";
 import { findTransfers, servedIn, settle, shortTimes } from "@/node/service/sync/drive.fixture";
 import { openTestMember, type TestMember } from "@/node/service/member.fixture";
 
@@ -249,6 +250,21 @@ test("a change that can't reach the server is made later, one that it refuses is
   await control.behave();
   expect(namesIn("way")).toEqual(["b.txt"]);
   expect(member.boxes.at(-1)).toMatchObject({ detail: "已恢复原来的名称和位置：{x}", values: { x: "way/b.txt" } });
+});
+
+test("the member is told once of a new folder that the server refuses, and it goes up when the server takes it", async () => {
+  const { control, boxes, drive } = member;
+  const create = { peer: "drive", name: "disk/filecreate", func: Vorlix_FileCreateFunc.kNewCreateDir } as const;
+  await control.misbehave({ ...create, misdeed: { kind: "ret", ret: -9003 } });
+  const count = boxes.length;
+  write("full/a.txt", "a");
+  await settle(member);
+  drive.compareAll();
+  await settle(member);
+  expect(boxes.slice(count)).toMatchObject([{ message: "上传失败", values: { x: "资料/full" } }]);
+  await control.behave();
+  await settle(member);
+  expect(await served()).toMatchObject({ "full/a.txt": 1 });
 });
 
 test("where the member may only read, the server's version comes back and the edit stays beside it", async () => {
