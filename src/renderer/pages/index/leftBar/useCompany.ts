@@ -4,7 +4,7 @@ import type { CorpSetting } from "@/common/contract/corpManager";
 import type { ServiceSettings } from "@/common/store/modules/config";
 import { SpaceType } from "@/common/wire/spaces";
 import { useBus } from "@/renderer/bus/bus";
-import { useAdvertRefresh } from "@/renderer/notices/useAdvertRefresh";
+import { useAdvertRefresh } from "@/renderer/adverts/useAdvertRefresh";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/platform/useStore";

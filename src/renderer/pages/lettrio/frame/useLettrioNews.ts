@@ -1,5 +1,5 @@
 import { onScopeDispose, reactive } from "vue";
-import { useAdvertRefresh } from "@/renderer/notices/useAdvertRefresh";
+import { useAdvertRefresh } from "@/renderer/adverts/useAdvertRefresh";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform, useShellEvent } from "@/renderer/platform/platform";
 import { useUpdateOffer } from "@/renderer/update/useUpdateOffer";

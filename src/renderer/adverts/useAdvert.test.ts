@@ -1,7 +1,7 @@
 import { flushPromises } from "@vue/test-utils";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Advert } from "@/common/store/modules/advert";
-import NBGlobalAdSlideDialog from "@/renderer/notices/NBGlobalAdSlideDialog.vue";
+import NBGlobalAdSlideDialog from "@/renderer/adverts/NBGlobalAdSlideDialog.vue";
 import { openTestPage } from "@/renderer/testPage.fixture";
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] }));

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { PopUp } from "@/common/contract/configManager";
-import { formatAdConfig } from "@/renderer/notices/formatAdConfig";
+import { formatAdConfig } from "@/renderer/adverts/formatAdConfig";
 
 const popUp = (fields: Partial<PopUp>): PopUp => ({
   task_id: "1",

@@ -7,7 +7,7 @@ export function useAdvertRefresh(face: AdvertFace): () => Promise<void> {
   const { invoke } = usePlatform();
   const store = useStore();
   return async function getAdConfigFromServer() {
-    const { formatAdConfig } = await import("@/renderer/notices/formatAdConfig");
+    const { formatAdConfig } = await import("@/renderer/adverts/formatAdConfig");
     const popUps = await invoke.invokeForbidCancelWhenRouteChange("ConfigManager.getAdConfig");
     // Read only now: the other face, or a click, may have changed it meanwhile.
     store.commit("updateAdStatusMap", formatAdConfig(popUps, store.state.advert.adStatusMap, face));
