@@ -44,7 +44,7 @@ function findCircle(needs: ReadonlyMap<string, ReadonlyMap<string, string>>): re
 }
 
 // Ask downwards, tell upwards. A new room finds its place by what it imports.
-test.each(["node/service", "main", "renderer", "renderer/files"])(
+test.each(["node/service", "main", "renderer", "renderer/files", "renderer/pages/blackboard"])(
   "the rooms of src/%s stand on one another, and never in a circle",
   (tree) => {
     expect(findCircle(readNeeds(tree))).toEqual([]);

@@ -26,6 +26,9 @@ export type TaskCells = {
   readonly remarks?: string | TaskNotes;
 };
 
+/** A task as the views have it. */
+export type TaskShowData = TaskCells & { readonly rowid: string };
+
 export type TaskColumn = { readonly id: string; readonly name: string; readonly is_sys_field: boolean };
 
 /** Cells go by the ids of their columns. */

@@ -1,7 +1,14 @@
-import type { SendStatus } from "@/renderer/pages/blackboard/components/Input/inputProps";
 import type { ChangedTaskRow } from "@/common/contract/taskRecords";
 import type { Events } from "@/common/events";
 import type { BlackboardNotice, BoardPush } from "@/common/wire/boards";
+
+export type SendStatus = {
+  readonly type: "post" | "reply";
+  /** An older message was changed. */
+  readonly isEdit: boolean;
+  /** A reply that also goes to the board's posts. */
+  readonly syncToMain: boolean;
+};
 
 type SentMessage = {
   /** Names the board, and the post that it answers. */

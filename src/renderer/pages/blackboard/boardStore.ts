@@ -4,7 +4,7 @@ import type { BoardUserConfig } from "@/common/contract/boardServices";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { fieldMutations } from "@/common/store/fieldMutations";
 import { defineModule, Store } from "@/common/store/Store";
-import type { TaskShowData } from "@/renderer/pages/blackboard/tasks/taskTable";
+import type { TaskShowData } from "@/common/contract/taskRecords";
 import type { DirectoryEntry } from "@/renderer/platform/api/halyx";
 
 /** `isCache`: from the last time, with few of its fields. */

@@ -1,11 +1,6 @@
 import { createRouter, createWebHashHistory, type Router, type RouterHistory } from "vue-router";
-import BoardPage from "@/renderer/pages/blackboard/board/BoardPage.vue";
-
-/** No board, post or reply is "" or "0". */
-export type BoardRoute = { readonly id: string; readonly postid: string; readonly replyid: string };
-
-export const boardRoute = (id = "", postid = "0", replyid = "0") =>
-  ({ name: "board", params: { id: id || "0", postid, replyid } }) as const;
+import { boardRoute } from "@/renderer/pages/blackboard/boardRoute";
+import BoardPage from "@/renderer/pages/blackboard/BoardPage.vue";
 
 export const createBoardRouter = (history: RouterHistory = createWebHashHistory()): Router =>
   createRouter({

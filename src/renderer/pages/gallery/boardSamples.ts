@@ -8,6 +8,7 @@ import BoardSetting from "@/renderer/pages/blackboard/board/BoardSetting.vue";
 import { boardWindowKey, createBoardWindow } from "@/renderer/pages/blackboard/boardWindow";
 import { createBoardRouter } from "@/renderer/pages/blackboard/router";
 import { taskRequestKey } from "@/renderer/pages/blackboard/tasks/bbRendererRest";
+import TaskButton from "@/renderer/pages/blackboard/tasks/TaskButton.vue";
 import { createTaskServer } from "@/renderer/pages/blackboard/tasks/taskServer.fixture";
 import { longName } from "@/renderer/pages/gallery/sampleTexts";
 import { usePlatform } from "@/renderer/platform/platform";
@@ -52,7 +53,7 @@ const sample = (more: Partial<BlackboardInfo>, isFollowed: boolean, beside?: (in
     const props = { info, isFollowed };
     return () =>
       h("main", { style: column }, [
-        h(BoardHeader, props),
+        h(BoardHeader, props, () => (info.is_archived ? [] : h(TaskButton, props))),
         h("div", { style: "display: flex; flex: 1; min-height: 0" }, [
           h("div", { style: "display: flex; flex: 5; align-items: end; min-width: 0" }, [
             h(BoardFooter, { ...props, style: "flex: 1; min-width: 0" }),

@@ -1,6 +1,6 @@
 import type { RouteLocationRaw } from "vue-router";
 import type { BlackboardInfo } from "@/common/contract/boardRecords";
-import { boardRoute } from "@/renderer/pages/blackboard/router";
+import { boardRoute } from "@/renderer/pages/blackboard/boardRoute";
 
 /** Where the window goes in place of the board, and what it says there. */
 type Jump = { readonly route: RouteLocationRaw; readonly message?: string };

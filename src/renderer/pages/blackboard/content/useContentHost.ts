@@ -1,6 +1,6 @@
 import { useRouter } from "vue-router";
 import { useBoardWindow } from "@/renderer/pages/blackboard/boardWindow";
-import { boardRoute } from "@/renderer/pages/blackboard/router";
+import { boardRoute } from "@/renderer/pages/blackboard/boardRoute";
 
 /** What the contents of posts ask of the window around them. What they read here is reactive. */
 export function useContentHost() {

@@ -5,7 +5,7 @@ import type { BlackboardInfo } from "@/common/contract/boardRecords";
 import { openBoardPage } from "@/renderer/pages/blackboard/boardPage.fixture";
 import LeftBar from "@/renderer/pages/blackboard/frame/LeftBar.vue";
 import { samplePost } from "@/renderer/pages/blackboard/post/post.fixture";
-import { boardRoute } from "@/renderer/pages/blackboard/router";
+import { boardRoute } from "@/renderer/pages/blackboard/boardRoute";
 
 test("a post that is being edited stays so after a click on its own board, and not after one on another", async () => {
   const boards = ["1", "2"].map((id) => ({ blackboard_id: id, name: `board ${id}`, lastpost_usec: "0" }) as BlackboardInfo);

@@ -1,11 +1,11 @@
 import { flushPromises } from "@vue/test-utils";
 import { expect, test, vi } from "vitest";
 import { h } from "vue";
-import BoardPage from "@/renderer/pages/blackboard/board/BoardPage.vue";
+import BoardPage from "@/renderer/pages/blackboard/BoardPage.vue";
 import { openBoardPage } from "@/renderer/pages/blackboard/boardPage.fixture";
 import { useDrafts } from "@/renderer/pages/blackboard/components/Input/useDrafts";
 import { useBoardChanges } from "@/renderer/pages/blackboard/frame/useBoardChanges";
-import { boardRoute } from "@/renderer/pages/blackboard/router";
+import { boardRoute } from "@/renderer/pages/blackboard/boardRoute";
 
 test.each([
   { is: { has_deleted: true }, told: "该dez已被删除" },

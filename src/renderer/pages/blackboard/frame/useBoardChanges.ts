@@ -3,7 +3,7 @@ import { BoardResult } from "@/common/wire/boards";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { useI18n } from "@/renderer/i18n/i18n";
 import { useBoardWindow } from "@/renderer/pages/blackboard/boardWindow";
-import { boardRoute } from "@/renderer/pages/blackboard/router";
+import { boardRoute } from "@/renderer/pages/blackboard/boardRoute";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 import { watch } from "vue";

@@ -2,7 +2,7 @@ import { useRouter, type RouteLocationRaw } from "vue-router";
 import type { BoardPlace, TasklistPlace } from "@/common/constants/windowMessages";
 import { useBoardWindow } from "@/renderer/pages/blackboard/boardWindow";
 import { tasklistPath } from "@/common/wire/boards";
-import { boardRoute } from "@/renderer/pages/blackboard/router";
+import { boardRoute } from "@/renderer/pages/blackboard/boardRoute";
 import { HOST } from "@/common/constants/driveHost";
 import { isOnDriveServer } from "@/renderer/links/isOnDriveServer";
 import { useSchemaAdpter } from "@/renderer/links/useSchemaAdpter";

@@ -2,13 +2,13 @@ import { h } from "vue";
 import { expect, test, vi } from "vitest";
 import { PostFlag, type BlackboardInfo } from "@/common/contract/boardRecords";
 import { BoardResult } from "@/common/wire/boards";
-import BoardPage from "@/renderer/pages/blackboard/board/BoardPage.vue";
+import BoardPage from "@/renderer/pages/blackboard/BoardPage.vue";
 import { openBoardPage } from "@/renderer/pages/blackboard/boardPage.fixture";
 import { useDrafts } from "@/renderer/pages/blackboard/components/Input/useDrafts";
 import { useBoardWindow } from "@/renderer/pages/blackboard/boardWindow";
 import BlackboardBody from "@/renderer/pages/blackboard/list/BlackboardBody.vue";
 import PostDetail from "@/renderer/pages/blackboard/list/PostDetail.vue";
-import { boardRoute } from "@/renderer/pages/blackboard/router";
+import { boardRoute } from "@/renderer/pages/blackboard/boardRoute";
 import { richText, samplePost } from "@/renderer/pages/blackboard/post/post.fixture";
 
 const openBoard = { blackboard_id: "1", creator_vid: "9", team_info: {}, is_archived: false, is_in_team: 1 } as BlackboardInfo;

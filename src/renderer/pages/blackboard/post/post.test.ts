@@ -7,7 +7,7 @@ import { boards } from "@/common/packageFacts";
 import { openBoardPage } from "@/renderer/pages/blackboard/boardPage.fixture";
 import { copySelected } from "@/renderer/pages/blackboard/post/copySelected";
 import { cutTagText } from "@/renderer/pages/blackboard/post/cutTagText";
-import { cardLinksOf } from "@/renderer/pages/blackboard/post/linkCards";
+import { cardLinksOf } from "@/renderer/pages/blackboard/content/linkCards";
 import { richText, samplePost } from "@/renderer/pages/blackboard/post/post.fixture";
 import PostItem from "@/renderer/pages/blackboard/post/PostItem.vue";
 import { postSummaryFirstLine } from "@/renderer/pages/blackboard/post/postSummary";

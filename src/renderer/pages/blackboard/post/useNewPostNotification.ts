@@ -3,7 +3,7 @@ import { useI18n } from "@/renderer/i18n/i18n";
 import { useBoardWindow } from "@/renderer/pages/blackboard/boardWindow";
 import { isWindowInUse } from "@/renderer/pages/blackboard/isWindowInUse";
 import { postSummaryFirstLine } from "@/renderer/pages/blackboard/post/postSummary";
-import { boardRoute } from "@/renderer/pages/blackboard/router";
+import { boardRoute } from "@/renderer/pages/blackboard/boardRoute";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 

@@ -2,7 +2,7 @@ import { computed, shallowRef, watch } from "vue";
 import { PostFlag, type BlackboardPost } from "@/common/contract/boardRecords";
 import type { BoardActivity } from "@/common/contract/boardServices";
 import { useBoardWindow } from "@/renderer/pages/blackboard/boardWindow";
-import { vidsOf } from "@/renderer/pages/blackboard/list/vidsOf";
+import { vidsOf } from "@/renderer/pages/blackboard/post/vidsOf";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 

@@ -1,6 +1,6 @@
 import { useRouter } from "vue-router";
 import { useBoardWindow } from "@/renderer/pages/blackboard/boardWindow";
-import { boardRoute } from "@/renderer/pages/blackboard/router";
+import { boardRoute } from "@/renderer/pages/blackboard/boardRoute";
 
 /** Opens a board from a page to which its header leads back. */
 export function useOpenBoard(): (id: string) => void {

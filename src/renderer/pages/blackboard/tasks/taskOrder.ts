@@ -1,4 +1,4 @@
-import type { TaskShowData } from "@/renderer/pages/blackboard/tasks/taskTable";
+import type { TaskShowData } from "@/common/contract/taskRecords";
 import { zh2pinyin } from "@/renderer/utils/zh2pinyin";
 
 /** Keys of `filterGroups` and of an option there, as text; empty ones for no filter. */

@@ -1,9 +1,14 @@
 import { parseWithTextIds } from "@/common/bigIntSafeJson";
-import type { TaskCells, TaskColumn, TaskListTable, TaskOper, TaskPerson, TaskRow } from "@/common/contract/taskRecords";
+import type {
+  TaskCells,
+  TaskColumn,
+  TaskListTable,
+  TaskOper,
+  TaskPerson,
+  TaskRow,
+  TaskShowData,
+} from "@/common/contract/taskRecords";
 import type { TaskRequest } from "@/renderer/pages/blackboard/tasks/bbRendererRest";
-
-/** A task as the views have it. */
-export type TaskShowData = TaskCells & { readonly rowid: string };
 
 type Body = { readonly json_data?: string };
 type TaskList = { readonly list: readonly TaskRow[]; readonly schemas: readonly TaskColumn[]; readonly listid: string };

@@ -4,7 +4,7 @@ import { BoardResult } from "@/common/wire/boards";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { useJoinDecision } from "@/renderer/pages/blackboard/board/useJoinDecision";
 import { useBoardWindow } from "@/renderer/pages/blackboard/boardWindow";
-import { boardRoute } from "@/renderer/pages/blackboard/router";
+import { boardRoute } from "@/renderer/pages/blackboard/boardRoute";
 import { useBoardInfo } from "@/renderer/pages/blackboard/useBoardInfo";
 
 /** The board whose tasks are on view. Whoever may not read it is led away. */

@@ -1,6 +1,6 @@
 import { computed, shallowReactive, shallowRef, watch } from "vue";
 import { parseWithTextIds } from "@/common/bigIntSafeJson";
-import type { TaskColumn, TaskRow } from "@/common/contract/taskRecords";
+import type { TaskColumn, TaskRow, TaskShowData } from "@/common/contract/taskRecords";
 import { useTaskRequest } from "@/renderer/pages/blackboard/tasks/bbRendererRest";
 import type { NewTask } from "@/renderer/pages/blackboard/tasks/useNewTasks";
 import { useReading } from "@/renderer/pages/blackboard/tasks/useReading";
@@ -12,7 +12,6 @@ import {
   loadTaskRows,
   ObjToOpers,
   operOf,
-  type TaskShowData,
 } from "@/renderer/pages/blackboard/tasks/taskTable";
 import { Logger } from "@/renderer/platform/Logger";
 import { useFailureNote } from "@/renderer/platform/useFailureNote";

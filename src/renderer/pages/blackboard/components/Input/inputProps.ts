@@ -1,5 +1,6 @@
 import type { BlackboardInfo, BlackboardPost, BotCommand, RichMessage } from "@/common/contract/boardRecords";
 import type { EditorValue } from "@/renderer/pages/blackboard/components/Input/editor/editorValue";
+import type { SendStatus } from "@/renderer/pages/blackboard/boardEvents";
 import type { PostAuth } from "@/renderer/pages/blackboard/getPostAuth";
 
 /** Where the editor stands: "" below the posts of a board. */
@@ -35,14 +36,6 @@ export type EditorData = {
 
 /** The same as it would be sent. */
 export type WrittenMessage = { readonly messages: readonly RichMessage[]; readonly wordNumber: number };
-
-export type SendStatus = {
-  readonly type: "post" | "reply";
-  /** An older message was changed. */
-  readonly isEdit: boolean;
-  /** A reply that also goes to the board's posts. */
-  readonly syncToMain: boolean;
-};
 
 /** What is being written comes back by itself: hosts have no drafts to keep. */
 export type InputProps = {

@@ -10,7 +10,8 @@ import {
 } from "@/renderer/pages/blackboard/components/Input/drafts";
 import { EMPTY, type EditorValue } from "@/renderer/pages/blackboard/components/Input/editor/editorValue";
 import type { Place } from "@/renderer/pages/blackboard/components/Input/editor/sendMessage";
-import type { EditorData, SendStatus } from "@/renderer/pages/blackboard/components/Input/inputProps";
+import type { SendStatus } from "@/renderer/pages/blackboard/boardEvents";
+import type { EditorData } from "@/renderer/pages/blackboard/components/Input/inputProps";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 import { useForPage } from "@/renderer/platform/useForPage";

@@ -22,7 +22,8 @@ import {
   type Place,
 } from "@/renderer/pages/blackboard/components/Input/editor/sendMessage";
 import { useReport } from "@/renderer/pages/blackboard/components/Input/editor/useReport";
-import type { InputProps, SendStatus } from "@/renderer/pages/blackboard/components/Input/inputProps";
+import type { SendStatus } from "@/renderer/pages/blackboard/boardEvents";
+import type { InputProps } from "@/renderer/pages/blackboard/components/Input/inputProps";
 import { keyOf, useDrafts, type DraftPlace } from "@/renderer/pages/blackboard/components/Input/useDrafts";
 import type { PostAuth } from "@/renderer/pages/blackboard/getPostAuth";
 import { isTold } from "@/renderer/platform/api/frame";

@@ -5,7 +5,7 @@ import { BoardResult } from "@/common/wire/boards";
 import type { ChangedTaskRow } from "@/common/contract/taskRecords";
 import { useBoardWindow } from "@/renderer/pages/blackboard/boardWindow";
 import { useDrafts } from "@/renderer/pages/blackboard/components/Input/useDrafts";
-import { useShowPostDetail } from "@/renderer/pages/blackboard/list/useShowPostDetail";
+import { useShowPostDetail } from "@/renderer/pages/blackboard/post/useShowPostDetail";
 import { useFirstWord } from "@/renderer/pages/blackboard/tasks/detail/useFirstWord";
 import type { TaskPlace } from "@/renderer/pages/blackboard/tasks/detail/useTask";
 import { readTaskPush } from "@/renderer/pages/blackboard/tasks/useTaskPushes";

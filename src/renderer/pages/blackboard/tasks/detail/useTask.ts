@@ -1,13 +1,7 @@
 import { computed, shallowReactive, shallowRef } from "vue";
-import type { ChangedTaskRow, TaskColumn } from "@/common/contract/taskRecords";
+import type { ChangedTaskRow, TaskColumn, TaskShowData } from "@/common/contract/taskRecords";
 import { useTaskRequest } from "@/renderer/pages/blackboard/tasks/bbRendererRest";
-import {
-  getListShowData,
-  HandleListData,
-  operOf,
-  type TaskChanges,
-  type TaskShowData,
-} from "@/renderer/pages/blackboard/tasks/taskTable";
+import { getListShowData, HandleListData, operOf, type TaskChanges } from "@/renderer/pages/blackboard/tasks/taskTable";
 import { useReading } from "@/renderer/pages/blackboard/tasks/useReading";
 import { useFailureNote } from "@/renderer/platform/useFailureNote";
 

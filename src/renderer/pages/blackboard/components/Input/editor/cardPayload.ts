@@ -1,7 +1,7 @@
 import type { RichMessage } from "@/common/contract/boardRecords";
 import { textMessage } from "@/renderer/pages/blackboard/components/Input/editor/readCopiedHtml";
 import type { LettrioItem } from "@/renderer/pages/blackboard/components/Input/inputProps";
-import type { DocLinkType } from "@/renderer/pages/blackboard/post/linkCards";
+import type { DocLinkType } from "@/renderer/pages/blackboard/content/linkCards";
 
 type Text = string | number;
 type CopiedFile = {

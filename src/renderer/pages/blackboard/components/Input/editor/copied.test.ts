@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { RichMessage } from "@/common/contract/boardRecords";
 import { parseBufferDataFromClipBoard } from "@/renderer/pages/blackboard/components/Input/editor/cardPayload";
 import { readCopiedHtml } from "@/renderer/pages/blackboard/components/Input/editor/readCopiedHtml";
-import { getDocLinkType } from "@/renderer/pages/blackboard/post/linkCards";
+import { getDocLinkType } from "@/renderer/pages/blackboard/content/linkCards";
 
 const kindOf = (link: string) => getDocLinkType(link, ["drive.test"]);
 const read = (html: string, { isOfHalyx = false, files = [] as readonly string[], hasMarks = false } = {}) =>

@@ -1,6 +1,6 @@
 import type { RichMessage } from "@/common/contract/boardRecords";
 import { isPictureName } from "@/renderer/pages/blackboard/components/Input/editor/pictureNames";
-import type { DocLinkType } from "@/renderer/pages/blackboard/post/linkCards";
+import type { DocLinkType } from "@/renderer/pages/blackboard/content/linkCards";
 
 type CopiedHtml = {
   readonly html: string;

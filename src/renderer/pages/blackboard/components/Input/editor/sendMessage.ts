@@ -6,9 +6,10 @@ import {
   richMessagesToEditorValue,
   textOf,
 } from "@/renderer/pages/blackboard/components/Input/editor/editorValue";
-import type { EditorData, LettrioItem, SendStatus } from "@/renderer/pages/blackboard/components/Input/inputProps";
+import type { SendStatus } from "@/renderer/pages/blackboard/boardEvents";
+import type { EditorData, LettrioItem } from "@/renderer/pages/blackboard/components/Input/inputProps";
 import { FileType } from "@/renderer/items/DriveConstants";
-import type { DocLinkType } from "@/renderer/pages/blackboard/post/linkCards";
+import type { DocLinkType } from "@/renderer/pages/blackboard/content/linkCards";
 import type { PostAuth } from "@/renderer/pages/blackboard/getPostAuth";
 import type { I18n } from "@/renderer/i18n/i18n";
 import type { BoardWindow } from "@/renderer/pages/blackboard/boardWindow";

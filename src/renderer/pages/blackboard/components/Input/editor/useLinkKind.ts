@@ -1,5 +1,5 @@
 import { HOST } from "@/common/constants/driveHost";
-import { getDocLinkType, type DocLinkType } from "@/renderer/pages/blackboard/post/linkCards";
+import { getDocLinkType, type DocLinkType } from "@/renderer/pages/blackboard/content/linkCards";
 import { usePlatform } from "@/renderer/platform/platform";
 
 /** What an address of the company's drive server leads to; nothing for any other. */

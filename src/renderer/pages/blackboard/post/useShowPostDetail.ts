@@ -1,6 +1,6 @@
 import type { BlackboardPost } from "@/common/contract/boardRecords";
 import { useBoardWindow } from "@/renderer/pages/blackboard/boardWindow";
-import { keepFloorPosition } from "@/renderer/pages/blackboard/list/keepFloorPosition";
+import { keepFloorPosition } from "@/renderer/pages/blackboard/post/keepFloorPosition";
 import { usePlatform } from "@/renderer/platform/platform";
 
 /** Opens a post with its replies in the right bar. */
