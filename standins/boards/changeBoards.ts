@@ -5,6 +5,7 @@ import { writeMessage } from "../company/messages";
 import { refuse } from "../company/refusal";
 import { notUnderstood } from "../drive/form";
 import { escapeMarkup } from "../drive/pages";
+import { written } from "../languages";
 import type { Board } from "./Boards";
 import { findBot } from "./bots";
 import { boardOf, isInTeam, isManager, managedBoard, ownBoard, vidsOf, type BoardCompany } from "./rights";
@@ -118,8 +119,13 @@ export function requestToJoin(world: BoardWorld, id: string, by: string, vids: r
   const creator = world.company.member(BigInt(board.creator));
   for (const vid of asked) {
     board.requests.add(vid);
-    const message = `${world.company.nameOf(BigInt(vid))} 申请加入dez “${board.name}”`;
-    if (creator) writeMessage(world.company, creator, { type: MessageType.text, message: escapeMarkup(message) });
+    const [who, where] = [world.company.nameOf(BigInt(vid)), board.name].map(escapeMarkup);
+    const message = written(
+      `${who} 申请加入dez “${where}”`,
+      `${who} 申請加入dez “${where}”`,
+      `${who} asks to join the board “${where}”`,
+    );
+    if (creator) writeMessage(world.company, creator, { type: MessageType.text, message });
   }
 }
 

@@ -68,7 +68,7 @@ export function growBoards(world: BoardCompany): void {
     board.vids = board.vids.filter((vid) => vid !== vidOf(first) && vid !== vidOf(second)); // to be joined
   }
   grow({ name: "十年大事记", teamId: root }, largePosts);
-  growHostile(world, grow({ name: hostileName, teamId: root, description: hostileName }, 2));
+  growHostile(world, grow({ name: hostileName, teamId: root, description: hostileName, place: 0 }, 2)); // last in every list
 
   for (const board of boards.all) leaveUnread(world, board, random);
 }

@@ -1,8 +1,10 @@
 import { documentAddressOf } from "@/common/wire/documents";
 import { Vldiskfilecomm_EntryType as EntryType } from "@/common/wire/files";
 import { MessageType, SpaceEvent } from "@/common/wire/messages";
-import { SpaceType } from "@/common/wire/spaces";
+import { SpaceType, Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/spaces";
+import { written, type ByLanguage } from "../languages";
 import type { AccessChanges } from "./accessChanges";
+import { welcomeTo } from "./accessMessages";
 import { isShared, type Company } from "./company";
 import type { Member } from "./directory";
 import { kindOfEntry } from "./entryFacts";
@@ -35,32 +37,53 @@ type Subjects = {
   readonly document: Entry;
 };
 
+const mentions = ({ name }: Member, where: ByLanguage<string>) =>
+  written(`${name} 在${where.zh}中提到了你`, `${name} 在${where.zh_HK}中提到了你`, `${name} mentioned you in ${where.en}`);
+
 function describeAll({ company, colleague, space, file, document }: Subjects): NewMessage[] {
   const shareCode = company.shareCodeOf(document);
   const documentUrl = documentAddressOf("{server}", { page: "document", kind: "word", id: document.facts.docId, shareCode });
   const spaceEvent = { icon_url: "", space_id: space.id, file_id: file.id, dest_id: file.place.id };
-  const usage = "企业存储空间已使用 92%，请在月底前联系管理员。查看用量";
+  const [warning, more] = [
+    written(
+      "企业存储空间已使用 92%，请在月底前联系管理员。",
+      "企業儲存空間已使用 92%，請在月底前聯絡管理員。",
+      "92% of the company's storage is used. Please ask an administrator before the end of the month. ",
+    ),
+    written("查看用量", "檢視用量", "See usage"),
+  ];
+  const usage = written(warning.zh + more.zh, warning.zh_HK + more.zh_HK, warning.en + more.en);
   return [
     {
       type: MessageType.text,
-      message: `${colleague.name} 邀请你体验 <a href="{server}/disk/downloadapp">新版客户端</a>`,
+      message: written(
+        `${colleague.name} 邀请你体验 <a href="{server}/disk/downloadapp">新版客户端</a>`,
+        `${colleague.name} 邀請你體驗 <a href="{server}/disk/downloadapp">新版用戶端</a>`,
+        `${colleague.name} invites you to try the <a href="{server}/disk/downloadapp">new version</a>`,
+      ),
     },
     {
       type: MessageType.markdown,
-      message: `<h2>本周更新</h2><ul><li>大文件上传更快</li><li>共享空间可以<b>置顶</b></li></ul><p>详情见<a href="{server}/disk/downloadapp">发布说明</a></p>`,
+      message: written(
+        `<h2>本周更新</h2><ul><li>大文件上传更快</li><li>共享空间可以<b>置顶</b></li></ul><p>详情见<a href="{server}/disk/downloadapp">发布说明</a></p>`,
+        `<h2>本週更新</h2><ul><li>大檔案上傳更快</li><li>共用空間可以<b>置頂</b></li></ul><p>詳情見<a href="{server}/disk/downloadapp">發行說明</a></p>`,
+        `<h2>New this week</h2><ul><li>Large files go up faster</li><li>Shared spaces can be <b>pinned</b></li></ul><p>More in the <a href="{server}/disk/downloadapp">release notes</a></p>`,
+      ),
     },
     {
       type: MessageType.text,
       message: usage,
-      link_message: { begin_pos: usage.length - 4, end_pos: usage.length, url: "{server}/disk/downloadapp" },
+      link_message: {
+        begin_pos: written(warning.zh.length, warning.zh_HK.length, warning.en.length),
+        end_pos: written(usage.zh.length, usage.zh_HK.length, usage.en.length),
+        url: "{server}/disk/downloadapp",
+      },
     },
     {
       type: MessageType.spaceEvent,
       card_message: {
         ...spaceEvent,
-        row1: "你已加入共享空间",
-        row2: space.name,
-        row3: `${colleague.name} 将你添加为可编辑成员`,
+        ...welcomeTo(space, colleague, AuthType.kEdit),
         msgtype: SpaceEvent.MT_BeAddMember,
         file_id: "",
       },
@@ -69,7 +92,7 @@ function describeAll({ company, colleague, space, file, document }: Subjects): N
       type: MessageType.spaceEvent,
       card_message: {
         ...spaceEvent,
-        row1: "文件已被删除",
+        row1: written("文件已被删除", "檔案已被刪除", "A file was deleted"),
         row2: "旧版报价.xlsx",
         row3: colleague.name,
         msgtype: SpaceEvent.MT_DelFile,
@@ -78,7 +101,7 @@ function describeAll({ company, colleague, space, file, document }: Subjects): N
     {
       type: MessageType.documentShared,
       share_approve_card: {
-        row1: "文档已共享给你",
+        row1: written("文档已共享给你", "文件已與你共用", "A document was shared with you"),
         row2: document.facts.name,
         row3: colleague.name,
         icon_url: "",
@@ -89,7 +112,7 @@ function describeAll({ company, colleague, space, file, document }: Subjects): N
     {
       type: MessageType.fileForwarded,
       share_approve_card: {
-        row1: "文件已转发给你",
+        row1: written("文件已转发给你", "檔案已轉寄給你", "A file was forwarded to you"),
         row2: file.facts.name,
         row3: colleague.name,
         icon_url: "",
@@ -103,7 +126,7 @@ function describeAll({ company, colleague, space, file, document }: Subjects): N
     {
       type: MessageType.documentMention,
       at_message: {
-        title_msg: { content: [`${colleague.name} 在文档中提到了你`] },
+        title_msg: { content: [mentions(colleague, written("文档", "文件", "a document"))] },
         title: document.facts.name,
         content: "第 3 题的措辞请再看一下，访谈周四开始。",
         image_url: "",
@@ -113,7 +136,7 @@ function describeAll({ company, colleague, space, file, document }: Subjects): N
     {
       type: MessageType.boardMention,
       white_board_card: {
-        title_msg: { content: [`${colleague.name} 在公告中提到了你`] },
+        title_msg: { content: [mentions(colleague, written("公告", "公告", "an announcement"))] },
         title: space.name,
         content: "周五之前把清单补齐，谢谢！",
         image_url: "",
@@ -123,7 +146,11 @@ function describeAll({ company, colleague, space, file, document }: Subjects): N
     {
       type: MessageType.text,
       h5_message: {
-        title: "春季发布会回顾：三款新品，一次看完",
+        title: written(
+          "春季发布会回顾：三款新品，一次看完",
+          "春季發表會回顧：三款新品，一次看完",
+          "Our spring event: three new products at a glance",
+        ),
         pic_url: `{server}/disk/thumbnail/${encodeURIComponent(file.id)}.svg`,
         pc_jump_url: "{server}/disk/downloadapp",
         app_jump_url: "",

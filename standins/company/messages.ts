@@ -1,14 +1,19 @@
 import { stringify } from "lossless-json";
 import type { NotifyMessage } from "@/common/contract/notifyManager";
 import { NotifyType } from "@/common/wire/notices";
+import type { ByLanguage } from "../languages";
 import type { Company } from "./company";
 import type { Member } from "./directory";
 import { send } from "./news";
 import { nowS } from "./space";
 
-export type KeptMessage = Omit<NotifyMessage, "msg_id"> & { readonly msg_id: bigint };
+/** Whatever is read in it, may stand there once for each language. */
+type InLanguages<T> = T extends string | number ? T | ByLanguage<T> : { readonly [K in keyof T]: InLanguages<T[K]> };
+type Content = InLanguages<Omit<NotifyMessage, "msg_id" | "msg_time">>;
+
+export type KeptMessage = Content & { readonly msg_id: bigint; readonly msg_time: number };
 /** Without a time it is written now. */
-export type NewMessage = Omit<NotifyMessage, "msg_id" | "msg_time"> & Partial<Pick<NotifyMessage, "msg_time">>;
+export type NewMessage = Content & { readonly msg_time?: number };
 
 /** What the notification centre shows each member, by member id. */
 export class Messages {

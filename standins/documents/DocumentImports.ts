@@ -4,12 +4,13 @@ import type { Company, Member } from "../company/company";
 import type { FileChanges, Target } from "../company/fileChanges";
 import { readDocument, readSheets } from "../officeFiles";
 
-type Import = { readonly docid: string; status: number; errmsg: string; readonly timer?: NodeJS.Timeout };
+type Import = { readonly docid: string; status: number; readonly timer?: NodeJS.Timeout };
 
 /** The plain file as it came. */
 export type ImportedFile = { readonly name: string; readonly sizeBytes: number; readonly sha: string };
 
-const [done, running, failed] = [0, 1, 2];
+const [done, running] = [0, 1];
+export const importFailed = 2;
 const takesMs = 2_000;
 
 /** Local files on their way to becoming online documents. They go on when whoever has sent them is gone. */
@@ -31,11 +32,11 @@ export class DocumentImports {
         company.texts.write(docid, text);
         one.status = done;
       } catch {
-        Object.assign(one, { status: failed, errmsg: "文件已损坏" });
+        one.status = importFailed;
       }
     }, takesMs);
     timer.unref();
-    this.imports.set(taskid, { docid, status: running, errmsg: "", timer });
+    this.imports.set(taskid, { docid, status: running, timer });
     return { docid, taskid };
   }
 

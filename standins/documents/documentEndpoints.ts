@@ -8,7 +8,9 @@ import type { Entry } from "../company/space";
 import { byFunc, memberEndpoint, type Endpoints } from "../drive/endpoint";
 import { notUnderstood } from "../drive/form";
 import { documentUrlOf, shareUrlOf } from "../drive/records";
+import { written } from "../languages";
 import type { World } from "../world";
+import { importFailed } from "./DocumentImports";
 import { findDocument } from "./findDocument";
 
 const by = { vid: "id", corp_id: "id" } as const;
@@ -24,6 +26,10 @@ const importFields = {
   docid: "text",
   taskid: "text",
 } as const;
+
+const copyMark = written("-副本", "-副本", " - copy");
+const cancelled = written("导入已取消", "匯入已取消", "The import was cancelled");
+const damaged = written("文件已损坏", "檔案已損毀", "The file is damaged");
 
 /**
  * What the client asks of online documents; their own pages ask elsewhere. Besides `vid` and `corp_id`:
@@ -84,10 +90,15 @@ export function documentEndpoints(world: World): Endpoints {
       }),
     ),
 
-    "doc/copy": memberEndpoint({ ...by, doc_id: "text", share_code: "text" }, ({ doc_id: id = "" }, member) => {
+    "doc/copy": memberEndpoint({ ...by, doc_id: "text", share_code: "text" }, ({ doc_id: id = "" }, member, language) => {
       const { entry } = findDocument(company, member, id);
       const list = company.ownSpace(member, SpaceType.spaceDocCreate).id;
-      const copy = files.create(member, { spaceId: list, folderId: list }, `${entry.facts.name}-副本`, entry.facts.kind);
+      const copy = files.create(
+        member,
+        { spaceId: list, folderId: list },
+        entry.facts.name + copyMark[language],
+        entry.facts.kind,
+      );
       company.texts.write(copy.facts.docId, company.texts.read(id).text);
       return { new_doc_id: copy.facts.docId, doc_url: documentUrlOf(world, copy) };
     }),
@@ -109,7 +120,7 @@ export function documentEndpoints(world: World): Endpoints {
       };
     }),
 
-    "disk/importdoc": memberEndpoint(importFields, (fields, member) => {
+    "disk/importdoc": memberEndpoint(importFields, (fields, member, language) => {
       const { func, data = "", filename = "", taskid = "" } = fields;
       return byFunc(func, {
         1: () => {
@@ -118,8 +129,10 @@ export function documentEndpoints(world: World): Endpoints {
           return imports.start(company, files, member, filename, Buffer.from(data, "base64"), target);
         },
         2: () => {
-          const { status, errmsg } = imports.find(taskid) ?? { status: 2, errmsg: "导入已取消" };
-          return { status, errmsg };
+          const one = imports.find(taskid);
+          const { status } = one ?? { status: importFailed };
+          const reason = one ? damaged : cancelled;
+          return { status, errmsg: status === importFailed ? reason[language] : "" };
         },
       });
     }),

@@ -7,6 +7,7 @@ import { escapeMarkup, type Page } from "../drive/pages";
 import type { Cookies } from "../drive/readCookies";
 import { documentUrlOf } from "../drive/records";
 import { colours } from "../drive/thumbnails";
+import { written, type Language } from "../languages";
 import { worldOf, type World } from "../world";
 import { findRequest } from "./documentRequests";
 import { findDocument } from "./findDocument";
@@ -16,6 +17,7 @@ type DocumentRequest = {
   readonly address: URL;
   readonly cookies: Cookies;
   readonly sent: string;
+  readonly language: Language;
 };
 
 const json = (ret: number, msg: string, body: object = {}): Page => ({
@@ -29,13 +31,13 @@ export async function answerDocumentPage(world: World, request: DocumentRequest)
   if (!pathname.toLowerCase().startsWith(`${documentsPath}/`)) return undefined;
   const name = pathname.slice(documentsPath.length + 1);
   const answer = name === "scrivo/getres" ? undefined : findRequest(name);
-  if (!answer && name !== "scrivo/getres") return request.method === "GET" ? findPage(world, name, request.address) : undefined;
+  if (!answer && name !== "scrivo/getres") return request.method === "GET" ? findPage(world, name, request) : undefined;
 
   const member = world.documentSessions.find(request.cookies);
   const home = member && worldOf(world, member.vid);
   if (!home) return json(outOfSession, "not signed in to the documents service");
   try {
-    if (answer) return json(0, "", answer({ world: home, member, query, sent: request.sent }));
+    if (answer) return json(0, "", answer({ world: home, member, query, sent: request.sent, language: request.language }));
     const file = query.get("file") ?? "";
     findDocument(home.company, member, file.replace(/\.svg$/, ""));
     const isSheet = documentKindOf(file) === "excel";
@@ -46,7 +48,7 @@ export async function answerDocumentPage(world: World, request: DocumentRequest)
   }
 }
 
-async function findPage(world: World, name: string, address: URL): Promise<Page | undefined> {
+async function findPage(world: World, name: string, { address, language }: DocumentRequest): Promise<Page | undefined> {
   if (name.startsWith("static/")) return readStatic(name.slice("static/".length));
   if (name === "banner") return drawBanner(address.searchParams);
   const shown = readDocumentAddress(address.href);
@@ -58,7 +60,7 @@ async function findPage(world: World, name: string, address: URL): Promise<Page 
     case "newForm":
       return readPage("form");
     case "shareLink":
-      return leadOn(world, shown.code);
+      return leadOn(world, shown.code, language);
     default:
       return undefined;
   }
@@ -84,8 +86,10 @@ const readPage = async (name: "document" | "form"): Promise<Page> => ({
   },
 });
 
-function leadOn({ worlds }: World, code: string): Page {
-  const [url, name = "文档已被删除"] =
+const deleted = written("文档已被删除", "文件已被刪除", "The document was deleted");
+
+function leadOn({ worlds }: World, code: string, language: Language): Page {
+  const [url, name = deleted[language]] =
     worlds.flatMap((world): Array<readonly [string, string]> => {
       const entry = world.company.entryOfCode(code);
       return entry && !entry.deletion ? [[documentUrlOf(world, entry), entry.facts.name]] : [];
@@ -106,11 +110,11 @@ const drawPicture = (place: number, text: string): Page => ({
   headers: { "cache-control": "max-age=86400" },
 });
 
-const bannerTexts: Readonly<Record<string, string>> = {
-  en: "Collect answers with forms",
-  zh_HK: "用收集表收集信息",
-  zh: "用收集表收集信息",
-};
+const bannerTexts: Readonly<Record<string, string>> = written(
+  "用收集表收集信息",
+  "用收集表收集資訊",
+  "Collect answers with forms",
+);
 
 function drawBanner(query: URLSearchParams): Page {
   if (query.get("side") !== "left") return drawPicture(1, "表");

@@ -5,6 +5,7 @@ import { SpaceType, Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/sp
 import { isList, Refusal, type Member } from "../company/company";
 import { tell } from "../company/news";
 import { nowS, type Entry } from "../company/space";
+import { readIn, written, type Language } from "../languages";
 import type { World } from "../world";
 import { findDocument } from "./findDocument";
 import type { Splice } from "./splices";
@@ -15,10 +16,13 @@ type Asked = {
   readonly query: URLSearchParams;
   /** JSON of a POST. */
   readonly sent: string;
+  readonly language: Language;
 };
 type AskedOfDocument = Asked & { readonly entry: Entry; readonly right: number };
 
 const mayEdit = (right: number): boolean => right === AuthType.kEdit || right === AuthType.kManage;
+
+const newForm = written("无标题收集表\n姓名", "無標題收集表\n姓名", "Untitled form\nName");
 
 /** A form is its title and then a question a line. */
 function describeForm(text: string): object {
@@ -65,7 +69,12 @@ const ofDocuments: Readonly<Record<string, (asked: AskedOfDocument) => object>> 
     tpl_id: world.templates.keep(world, member, facts.name, facts.docId),
   }),
 
-  "formcol/questions": ({ world, entry }) => describeForm(world.company.texts.read(entry.facts.docId).text),
+  "formcol/questions": ({ world: { company }, member, entry: { facts } }) => {
+    const answers = company.texts
+      .answersTo(facts.docId)
+      .map(({ vid, answers }) => ({ name: company.nameOf(BigInt(vid)), answers }));
+    return { ...describeForm(company.texts.read(facts.docId).text), ...(facts.creator === member.vid && { answers }) };
+  },
 
   "formcol/answer": ({ world, member, entry, sent }) => {
     const { answers } = JSON.parse(sent) as { readonly answers: readonly string[] };
@@ -75,8 +84,8 @@ const ofDocuments: Readonly<Record<string, (asked: AskedOfDocument) => object>> 
 };
 
 const ofMembers: Readonly<Record<string, (asked: Asked) => object>> = {
-  "formcol/template": ({ world, query }) =>
-    describeForm(world.templates.find(query.get("tpl_id") ?? "")?.text ?? "无标题收集表\n姓名"),
+  "formcol/template": ({ world, query, language }) =>
+    describeForm(readIn(language, world.templates.find(query.get("tpl_id") ?? "")?.text ?? newForm)),
 
   "formcol/create": ({ world, member, sent }) => {
     const form = JSON.parse(sent) as {

@@ -122,7 +122,7 @@ test("a sheet has its cells, and a colleague's change shows", async () => {
   await page.context().close();
 });
 
-test("a form is made in its folder, and takes answers", async () => {
+test("a form is made in its folder, takes answers, and shows them to who has made it", async () => {
   const { control } = standins;
   const spaceId = await control.addSpace(vid, "收集");
   const extraData = JSON.stringify({ space_id: spaceId, father_id: spaceId });
@@ -136,5 +136,7 @@ test("a form is made in its folder, and takes answers", async () => {
   expect(form?.name).toBe("团建");
   const formId = `c2_${form?.id.slice(form.id.lastIndexOf(".") + 1)}`;
   expect(await control.formAnswers(formId)).toEqual([{ vid, answers: ["王磊", "", ""] }]);
+  await page.reload(); // who has made it reads them there
+  await page.getByRole("cell", { name: "王磊", exact: true }).waitFor();
   await page.context().close();
 });

@@ -1,7 +1,7 @@
 import { Vldiskfilecomm_EntryType as EntryType, Vorlix_FileCreateFunc as Func } from "@/common/wire/files";
 import { DriveResult } from "@/common/wire/results";
-import { Refusal, type Member } from "../company/company";
-import type { Entry } from "../company/space";
+import { Refusal } from "../company/company";
+import { readIn, written } from "../languages";
 import type { World } from "../world";
 import { byFunc, memberEndpoint, type Endpoints } from "./endpoint";
 import { describeFile, nameOf, pathOf } from "./records";
@@ -43,18 +43,15 @@ const templateFields = {
   doc_id: "text",
 } as const;
 
-const untitled = "无标题";
+const untitled = written("无标题", "無標題", "Untitled");
 
 /** New folders, online documents and uploads. A document without a name gets one. */
 export function createEndpoints(world: World): Endpoints {
-  const create = (member: Member, spaceId: string, folderId: string, name: string, kind: number): Entry =>
-    world.files.create(member, { spaceId, folderId }, name || untitled, kind);
-
   return {
-    "disk/filecreate": memberEndpoint(createFields, (fields, member) => {
+    "disk/filecreate": memberEndpoint(createFields, (fields, member, language) => {
       const { space_id: spaceId = "", father_id: folderId = "", name = "" } = fields;
       const make = (kind: number) => (): object => {
-        const entry = create(member, spaceId, folderId, name, kind);
+        const entry = world.files.create(member, { spaceId, folderId }, name || untitled[language], kind);
         return { new_file_2: describeFile(world, member, entry), doc_path: pathOf(entry).map(nameOf).join("/") };
       };
       return byFunc(fields.func, {
@@ -66,15 +63,15 @@ export function createEndpoints(world: World): Endpoints {
       });
     }),
 
-    "doc/create_doc_by_doctpl": memberEndpoint(templateFields, (fields, member) => {
+    "doc/create_doc_by_doctpl": memberEndpoint(templateFields, (fields, member, language) => {
       const template = world.templates.find(fields.doc_id ?? "");
       if (!template) throw new Refusal(DriveResult.documentDeleted, "no such template");
       const { space_id: spaceId = "", father_id: folderId = "", name } = fields;
       const kind = templateKinds[template.type] as number;
       world.templates.noteUse(member, template);
       if (kind === EntryType.kEntryCollectTable) return {}; // the form's own page makes it
-      const entry = create(member, spaceId, folderId, name || template.tpl_name, kind);
-      world.company.texts.write(entry.facts.docId, template.text);
+      const entry = world.files.create(member, { spaceId, folderId }, name || readIn(language, template.tpl_name), kind);
+      world.company.texts.write(entry.facts.docId, readIn(language, template.text));
       return { item: describeFile(world, member, entry), doc_path: pathOf(entry).map(nameOf).join("/") };
     }),
   };

@@ -3,6 +3,7 @@ import { mkdtemp, readFile, readdir, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
+import { written, type Language } from "../languages";
 import { readDocument, readSheets, readSlides } from "../officeFiles";
 import { escapeMarkup } from "./pages";
 
@@ -25,20 +26,28 @@ const readCsv = (text: string): ReadonlyArray<readonly string[]> =>
     .split(/\r?\n/)
     .map((line) => line.split(","));
 
-async function drawPdf(file: Uint8Array): Promise<string> {
+const mostPages = 50;
+const thatIsAll = written(
+  `预览仅显示前 ${mostPages} 页，请下载后查看全部内容。`,
+  `預覽僅顯示前 ${mostPages} 頁，請下載後檢視全部內容。`,
+  `The preview ends after ${mostPages} pages. Download the file to see the rest.`,
+);
+
+async function drawPdf(file: Uint8Array, language: Language): Promise<string> {
   const folder = await mkdtemp(join(tmpdir(), "nimbra-pdf-"));
   try {
     await writeFile(join(folder, "file.pdf"), file);
-    await run("pdftocairo", ["-png", "-r", "110", "-l", "50", join(folder, "file.pdf"), join(folder, "page")]);
+    await run("pdftocairo", ["-png", "-r", "110", "-l", String(mostPages + 1), join(folder, "file.pdf"), join(folder, "page")]);
     const names = (await readdir(folder)).filter((name) => name.endsWith(".png")).sort();
-    const pictures = await Promise.all(names.map((name) => readFile(join(folder, name), "base64")));
-    return pictures.map((picture) => `<img alt="" src="data:image/png;base64,${picture}">`).join("");
+    const pictures = await Promise.all(names.slice(0, mostPages).map((name) => readFile(join(folder, name), "base64")));
+    const note = names.length > mostPages ? `<p>${thatIsAll[language]}</p>` : "";
+    return pictures.map((picture) => `<img alt="" src="data:image/png;base64,${picture}">`).join("") + note;
   } finally {
     await rm(folder, { recursive: true, force: true });
   }
 }
 
-type Draw = (file: Uint8Array) => string | Promise<string>;
+type Draw = (file: Uint8Array, language: Language) => string | Promise<string>;
 const textOf = (file: Uint8Array): string => new TextDecoder().decode(file);
 
 /** What the page shows of each kind of file, and how that lies on it. */
@@ -104,13 +113,18 @@ const script = `
 export const hasPage = (name: string): boolean => /\.(?:docx?|wps|xlsx?|et|csv|pptx?|pdf|txt|md|log|json|xml)$/i.test(name);
 
 /** The file as a page; one that doesn't hold what its name says shows that name alone. */
-export async function drawDocument(name: string, sizeBytes: number, file: Uint8Array | undefined): Promise<string> {
+export async function drawDocument(
+  name: string,
+  sizeBytes: number,
+  file: Uint8Array | undefined,
+  language: Language,
+): Promise<string> {
   const kind = kinds.find(({ suffix }) => suffix.test(name));
   const content =
     kind &&
     file &&
     (await Promise.resolve(file)
-      .then(kind.draw)
+      .then((bytes) => kind.draw(bytes, language))
       .catch(() => undefined));
   const title = escapeMarkup(name);
   const shown = content ?? `<h1>${title}</h1><p>${sizeBytes.toLocaleString("zh-CN")} B</p>`;

@@ -13,6 +13,7 @@ import { Refusal } from "../company/company";
 import { documentEndpoints } from "../documents/documentEndpoints";
 import { answerDocumentPage } from "../documents/documentPages";
 import type { Misdeed } from "../faults";
+import { languageOf } from "../languages";
 import { listenOnLoopback } from "../listenOnLoopback";
 import { readBytes } from "../readBytes";
 import { worldOf, type World } from "../world";
@@ -166,14 +167,16 @@ export class DriveServer {
 
   private async answer(request: IncomingMessage, address: URL, name: string, cookies: Cookies, sent: string): Promise<Outcome> {
     const { worlds } = this.world;
-    const documentPage = await answerDocumentPage(this.world, { method: request.method ?? "", address, cookies, sent });
+    const language = languageOf(request.headers["user-agent"]);
+    const asked = { method: request.method ?? "", address, cookies, sent, language };
+    const documentPage = await answerDocumentPage(this.world, asked);
     if (documentPage) return documentPage;
     const ofBoards = request.method === "GET" && ((await givePicture(this.world, address, cookies)) ?? leadIntoProgram(address));
     if (ofBoards) return ofBoards;
     const announced = request.method === "GET" && (await giveAnnouncedPicture(this.world, address, cookies));
     if (announced) return announced;
     for (const world of request.method === "GET" ? worlds : []) {
-      const page = (await findPage(world, address)) ?? (await viewFile(world, address));
+      const page = (await findPage(world, address, language)) ?? (await viewFile(world, address, language));
       if (page) return page;
     }
     const session = this.world.sessions.find(cookies);
@@ -190,7 +193,7 @@ export class DriveServer {
       const reached = endpoint.needsSession ? [world] : worlds;
       if (corpId !== undefined && !reached.some(({ company }) => company.id === corpId))
         throw new Refusal(notUnderstood, "no such company");
-      const reply = endpoint.answer(fields, session);
+      const reply = endpoint.answer(fields, session, language);
       const body = await reply.body;
       if (Buffer.isBuffer(body)) return { contentType: "application/octet-stream", content: body };
       return { ret: 0, refusal: "", reply: { ...reply, body } };

@@ -1,4 +1,5 @@
 import { Refusal, type Member } from "../company/company";
+import type { Language } from "../languages";
 import { notUnderstood, type Fields, type FieldTable } from "./form";
 import type { Session } from "./sessions";
 
@@ -9,22 +10,25 @@ export type Reply = { readonly body: object | Promise<object>; readonly cookies?
 export type Endpoint = {
   readonly fields: FieldTable;
   readonly needsSession: boolean;
-  readonly answer: (fields: Fields<FieldTable>, session: Session | undefined) => Reply;
+  readonly answer: (fields: Fields<FieldTable>, session: Session | undefined, language: Language) => Reply;
 };
 
 /** By group and name: "disk/home". */
 export type Endpoints = Readonly<Record<string, Endpoint>>;
 
 /** For members who are signed in: all but the sign-in itself. Nobody acts for somebody else. */
-export function memberEndpoint<T extends FieldTable>(fields: T, answer: (fields: Fields<T>, member: Member) => object): Endpoint {
+export function memberEndpoint<T extends FieldTable>(
+  fields: T,
+  answer: (fields: Fields<T>, member: Member, language: Language) => object,
+): Endpoint {
   return {
     fields,
     needsSession: true,
-    answer: (given, session) => {
+    answer: (given, session, language) => {
       const { member } = session as Session;
       if (given["vid"] !== undefined && given["vid"] !== member.vid)
         throw new Refusal(notUnderstood, "acting for another member");
-      return { body: answer(given as Fields<T>, member) };
+      return { body: answer(given as Fields<T>, member, language) };
     },
   };
 }

@@ -1,5 +1,6 @@
 import { Vorlix_NotifyCenterFunc as Func } from "@/common/wire/messages";
 import { pushMessage, type KeptMessage } from "../company/messages";
+import type { ByLanguage, Language } from "../languages";
 import type { World } from "../world";
 import { byFunc, memberEndpoint, type Endpoints } from "./endpoint";
 
@@ -24,10 +25,10 @@ const fields = {
 export function notifyCenterEndpoints(world: World): Endpoints {
   const { company } = world;
   const { messages } = company;
-  const describe = (message: KeptMessage): KeptMessage => addServer(message, world.origin);
   return {
-    "disk/notifycenter": memberEndpoint(fields, ({ func, before, limit = 0, ids, read_id: readId }, { vid }) =>
-      byFunc(func, {
+    "disk/notifycenter": memberEndpoint(fields, ({ func, before, limit = 0, ids, read_id: readId }, { vid }, language) => {
+      const describe = (message: KeptMessage): unknown => writeOut(message, world.origin, language);
+      return byFunc(func, {
         [Func.kGetNotifyList]: () => {
           const all = messages.of(vid);
           const unread = messages.countUnread(vid);
@@ -50,15 +51,16 @@ export function notifyCenterEndpoints(world: World): Endpoints {
           }
           return { unread: messages.countUnread(vid) };
         },
-      }),
-    ),
+      });
+    }),
   };
 }
 
-/** Where the server answers is known only while it runs. */
-function addServer<Value>(value: Value, origin: string): Value {
-  if (typeof value === "string") return value.replaceAll("{server}", origin) as Value;
-  if (Array.isArray(value)) return value.map((one: unknown) => addServer(one, origin)) as Value;
+/** For who reads it now: where the server answers is known only while it runs, and the language may have changed. */
+function writeOut(value: unknown, origin: string, language: Language): unknown {
+  if (typeof value === "string") return value.replaceAll("{server}", origin);
+  if (Array.isArray(value)) return value.map((one) => writeOut(one, origin, language));
   if (typeof value !== "object" || value === null) return value;
-  return Object.fromEntries(Object.entries(value).map(([name, part]) => [name, addServer(part, origin)])) as Value;
+  if (language in value) return writeOut((value as ByLanguage<unknown>)[language], origin, language);
+  return Object.fromEntries(Object.entries(value).map(([name, part]) => [name, writeOut(part, origin, language)]));
 }

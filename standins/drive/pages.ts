@@ -1,5 +1,6 @@
 import { renderSVG } from "uqr";
 import { defaultAvatarPath } from "@/common/wire/account";
+import { written, type Language } from "../languages";
 import type { World } from "../world";
 import { spaceIconCount } from "./config";
 import { builtAsset, newDevicePage } from "./newDevices";
@@ -23,13 +24,22 @@ const picture = (place: number, text: string): Page => ({
     `<text x="32" y="42" font-size="28" fill="#fff" text-anchor="middle">${escapeMarkup(text)}</text></svg>`,
 });
 
-const page = (title: string): Page => ({
+const page = (title: string, text = ""): Page => ({
   contentType: "text/html; charset=utf-8",
-  content: `<!doctype html><meta charset="utf-8"><title>${escapeMarkup(title)}</title><h1>${escapeMarkup(title)}</h1>`,
+  content: `<!doctype html><meta charset="utf-8"><title>${escapeMarkup(title)}</title><h1>${escapeMarkup(title)}</h1><p>${escapeMarkup(text)}</p>`,
 });
 
+const support = {
+  title: written("帮助与反馈", "說明與意見回饋", "Help and feedback"),
+  text: written(
+    "这里是公司自己的帮助页面。示例公司没有提供内容。",
+    "這裡是公司自己的說明頁面。範例公司沒有提供內容。",
+    "A company puts its own help here. The sample company has none.",
+  ),
+};
+
 /** What browsers and windows get from the server: pages to look at, avatars and icons. Nothing at any other address. */
-export async function findPage(world: World, url: URL): Promise<Page | undefined> {
+export async function findPage(world: World, url: URL, language: Language): Promise<Page | undefined> {
   const { pathname, searchParams } = url;
   const { company } = world;
   const [, folder, name = "", file = ""] = pathname.split("/");
@@ -56,7 +66,8 @@ export async function findPage(world: World, url: URL): Promise<Page | undefined
   if (name === "invitation")
     return { contentType: "image/svg+xml", content: renderSVG(`${world.origin}/disk/mngpage?invitation=${id}`) };
   if (name === "spaceicon" && Number(id) >= 1 && Number(id) <= spaceIconCount) return picture(Number(id), "#");
-  return ["downloadapp", "mngpage", "feedback"].includes(name) ? page(`${company.name} ${name}`) : undefined;
+  if (name === "feedback") return page(support.title[language], support.text[language]);
+  return ["downloadapp", "mngpage"].includes(name) ? page(`${company.name} ${name}`) : undefined;
 }
 
 /** Who has scanned the code. The token lets them in again without another one. */

@@ -3,6 +3,7 @@ import { DriveResult } from "@/common/wire/results";
 import { OperationCodes as codes } from "@/common/wire/spaces";
 import { Refusal } from "../company/company";
 import type { Entry } from "../company/space";
+import type { Language } from "../languages";
 import { isGrown } from "../storage/content";
 import type { World } from "../world";
 import { drawDocument, hasPage } from "./documentPages";
@@ -53,7 +54,7 @@ const viewFilePath = "/cgi-bin/disk/viewfile";
 const mostBytes = 64 * 1024 ** 2;
 
 /** Refuses what has no page, or has none yet. */
-async function drawVersion(world: World, entry: Entry, storeId: string, password: string): Promise<string> {
+async function drawVersion(world: World, entry: Entry, storeId: string, password: string, language: Language): Promise<string> {
   const { company, previews, storage } = world;
   const { conversions = 0, password: wanted = "", ret } = previews.habits.get(entry.id) ?? {};
   if (ret !== undefined) throw new Refusal(ret, "no page is made of this file");
@@ -63,7 +64,7 @@ async function drawVersion(world: World, entry: Entry, storeId: string, password
   if (!version) throw new Refusal(DriveResult.noSuchFile, "no such version");
   const content = company.contentOf(version);
   const file = isGrown(content) ? undefined : await storage.read(content, mostBytes);
-  return drawDocument(entry.facts.name, version.sizeBytes, file);
+  return drawDocument(entry.facts.name, version.sizeBytes, file, language);
 }
 
 /**
@@ -73,11 +74,14 @@ async function drawVersion(world: World, entry: Entry, storeId: string, password
 export function previewEndpoints(world: World): Endpoints {
   const { company, previews } = world;
   return {
-    "disk/preview": memberEndpoint(previewFields, ({ file_id: id = "", store_id: storeId = "", password = "" }, member) => {
-      const entry = company.entryFor(member, id, codes.kOperation_SpaceFilePreview);
-      if (!hasPage(entry.facts.name)) return { data: "" };
-      return drawVersion(world, entry, storeId, password).then((data) => ({ data }));
-    }),
+    "disk/preview": memberEndpoint(
+      previewFields,
+      ({ file_id: id = "", store_id: storeId = "", password = "" }, member, language) => {
+        const entry = company.entryFor(member, id, codes.kOperation_SpaceFilePreview);
+        if (!hasPage(entry.facts.name)) return { data: "" };
+        return drawVersion(world, entry, storeId, password, language).then((data) => ({ data }));
+      },
+    ),
     "disk/convert": memberEndpoint(
       { from, vid, corp_id, file_id, store_id, share_code },
       ({ file_id: id = "", store_id: storeId = "" }, member) => {
@@ -89,13 +93,17 @@ export function previewEndpoints(world: World): Endpoints {
 }
 
 /** The page, or a record that says why there is none. */
-export async function viewFile({ previews }: World, { pathname, searchParams }: URL): Promise<Page | undefined> {
+export async function viewFile(
+  { previews }: World,
+  { pathname, searchParams }: URL,
+  language: Language,
+): Promise<Page | undefined> {
   const key = searchParams.get("key") ?? "";
   const asked = pathname === viewFilePath ? previews.find(key) : undefined;
   if (!asked) return undefined;
   const { world, entry, storeId } = asked;
   try {
-    return { contentType: "text/html; charset=utf-8", content: await drawVersion(world, entry, storeId, "") };
+    return { contentType: "text/html; charset=utf-8", content: await drawVersion(world, entry, storeId, "", language) };
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
     const habit = previews.habits.get(entry.id);

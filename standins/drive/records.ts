@@ -103,7 +103,7 @@ export function describeFile(world: World, member: Member, entry: Entry, known?:
     encry_key: stored?.key ?? "",
     encry_size: stored?.key ? stored.storedBytes : 0,
     history_cnt: entry.isFolder ? 0 : entry.earlier.length + 1,
-    total_size: entry.isFolder ? sizeOf(entry) : facts.sizeBytes,
+    total_size: entry.isFolder ? sizeOf(entry) : entry.earlier.reduce((sum, { sizeBytes }) => sum + sizeBytes, facts.sizeBytes),
     star: mark?.isStarred ?? false,
     ...describeThumbnail(world, entry),
     oper_type: mark?.lastUse?.kind ?? 0,

@@ -19,10 +19,10 @@ function faceOf(origin: string, member: Member): string {
   return kind === 5 ? `${origin}/disk/avatar/gone.svg` : avatarUrl(origin, member);
 }
 
-/** Halyx's address book. Its pickers have nobody to click in them: they choose whom the settings name, else the first who may be chosen. */
+/** Halyx's address book. Its pickers have nobody to click in them: they choose whom the settings name, else somebody who may be chosen. */
 export function contactAnswers(
   { company, origin }: Pick<World, "company" | "origin">,
-  { picks, strangers = [] }: Pick<HalyxSettings, "picks" | "strangers">,
+  { vid: own, picks, strangers = [] }: Pick<HalyxSettings, "vid" | "picks" | "strangers">,
 ): Answers {
   /** The own one first, then those of the same circle. */
   const companies = [company, ...company.partners];
@@ -86,7 +86,7 @@ export function contactAnswers(
     leaf: true,
   });
   const choosable = (excluded: unknown): Member[] => {
-    const ids = new Set(idsOf(excluded));
+    const ids = new Set([own, ...idsOf(excluded)]);
     return company.members.filter(({ vid }) => !ids.has(String(vid)));
   };
 
@@ -107,15 +107,17 @@ export function contactAnswers(
     }),
     halyx_selectContacts: (asked) => {
       const chosen = members(asked["selectedContacts"]);
-      const first = choosable([...idsOf(asked["selectedContacts"]), ...idsOf(asked["disabledUserIds"])]).slice(0, 1);
-      const added = (picks ? members(picks.people) : first).slice(0, Number(asked["maxSelectCount"]) || undefined);
+      const strange = idsOf(asked["selectedContacts"]).filter((id) => [...members([id]), ...guests([id])].length === 0);
+      // Those at the end are in few spaces, so that they can still be given a right of their own.
+      const last = choosable([...idsOf(asked["selectedContacts"]), ...idsOf(asked["disabledUserIds"])]).slice(-1);
+      const added = (picks ? members(picks.people) : last).slice(0, Number(asked["maxSelectCount"]) || undefined);
       return {
         selectedContacts: [...chosen, ...added].map(memberContact),
         selectedDepartments: [...departments(asked["selectedDepartments"]), ...departments(picks?.departments)].map(contact),
-        selectedConversations: named(picks?.chats, "群聊"),
-        applyTkList: named(picks?.talkora, "用户"),
+        selectedConversations: named([...new Set([...idsOf(asked["selectedConversations"]), ...idsOf(picks?.chats)])], "群聊"),
+        applyTkList: named([...strange, ...idsOf(picks?.talkora)], "用户"),
         applyInnerVidList: [],
-        applyExternalVidList: guests(picks?.guests).map(memberContact),
+        applyExternalVidList: guests([...idsOf(asked["selectedContacts"]), ...idsOf(picks?.guests)]).map(memberContact),
       };
     },
     halyx_selectContactsForNimbra: ({ disabledUserIds, disabledDepartmentIds }) => {

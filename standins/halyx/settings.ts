@@ -24,7 +24,7 @@ export type HalyxSettings = {
   /** 1: files are enciphered with SM4. */
   readonly cryptType: number;
   readonly downloadPath: string;
-  /** Whom its pickers answer, by id; without it the first who may be chosen. */
+  /** Whom its pickers answer, by id; without it somebody who may be chosen. */
   readonly picks?: { readonly [Kind in "people" | "departments" | "chats" | "guests" | "talkora" | "bots"]?: readonly string[] };
   /** Ids of members and departments whom it can't name. */
   readonly strangers?: readonly string[];

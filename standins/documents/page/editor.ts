@@ -2,7 +2,7 @@ import { documentKindOf } from "@/common/wire/documents";
 import { DriveResult } from "@/common/wire/results";
 import { outOfSession } from "@/common/wire/session";
 import { Editing } from "./Editing";
-import { elementOf, host, shown } from "./host";
+import { elementOf, host, say, shown } from "./host";
 import { ask, Refused, signIn } from "./service";
 import { keepText, readKept, type KeptText } from "./store";
 import { openGrid, openPages } from "./views";
@@ -13,16 +13,30 @@ const isSheet = /excel/i.test(location.href);
 const lookAgainMs = 3_000;
 
 const refusals: Readonly<Record<number, string>> = {
-  [DriveResult.documentDeleted]: "文档已被删除",
-  [DriveResult.notAllowed]: "你没有查看此文档的权限",
-  [outOfSession]: "请在Nimbra中打开此文档",
+  [DriveResult.documentDeleted]: say("文档已被删除", "文件已被刪除", "The document was deleted"),
+  [DriveResult.notAllowed]: say("你没有查看此文档的权限", "你沒有檢視此文件的權限", "You may not see this document"),
+  [outOfSession]: say("请在Nimbra中打开此文档", "請在Nimbra中開啟此文件", "Please open this document in Nimbra"),
 };
-const states = { saved: "已保存", waiting: "正在保存…", refused: "未能保存：你没有编辑权限" } as const;
+const states = {
+  saved: say("已保存", "已儲存", "Saved"),
+  waiting: say("正在保存…", "正在儲存…", "Saving…"),
+  refused: say("未能保存：你没有编辑权限", "未能儲存：你沒有編輯權限", "Not saved: you may not edit this"),
+} as const;
+const offline = say("网络已断开", "網路已斷開", "There is no network");
+const permissions = [
+  "",
+  say("所有人可查看", "所有人可檢視", "Everybody can view"),
+  say("所有人可编辑", "所有人可編輯", "Everybody can edit"),
+  say("指定成员可见", "指定成員可見", "Chosen members can view"),
+  say("仅自己可见", "僅自己可見", "Only you"),
+];
 
 /** Documents of the first generation know only whom they let in. */
 function describePermission(permission: unknown): string {
-  if (typeof permission === "number") return ["", "所有人可查看", "所有人可编辑", "指定成员可见", "仅自己可见"][permission] ?? "";
-  return (permission as { readonly canModifyAuth?: boolean }).canModifyAuth ? "可管理权限" : "";
+  if (typeof permission === "number") return permissions[permission] ?? "";
+  return (permission as { readonly canModifyAuth?: boolean }).canModifyAuth
+    ? say("可管理权限", "可管理權限", "You decide who may read it")
+    : "";
 }
 
 const tell = (id: string, text: string): void => void (elementOf(id).textContent = text);
@@ -93,14 +107,14 @@ async function open(): Promise<void> {
     await keepText(docId, settings.vid, text);
   };
   const explain = (error: unknown): void => {
-    if (!(error instanceof Refused)) return tell("state", "网络已断开");
+    if (!(error instanceof Refused)) return tell("state", offline);
     view.allowEditing(false);
     view.show("");
     tell("state", refusals[error.ret] ?? error.message);
   };
 
   document.body.addEventListener("input", () => void editing?.save());
-  const tellNetwork = (isOnline: unknown): void => tell("network", isOnline === false ? "离线" : "");
+  const tellNetwork = (isOnline: unknown): void => tell("network", isOnline === false ? say("离线", "離線", "Offline") : "");
   void bridge?.getNativeNetworkOnline?.().then(tellNetwork);
   bridge?.networkChange((isOnline) => {
     tellNetwork(isOnline);
@@ -136,6 +150,14 @@ type Content = {
   readonly is_hostile: boolean;
 };
 
+const labels: Readonly<Record<string, string>> = {
+  "menu-permission": say("权限", "權限", "Permissions"),
+  "menu-forward": say("转发", "轉寄", "Forward"),
+  "menu-link": say("复制链接", "複製連結", "Copy link"),
+  "menu-save": say("保存到Nimbra", "儲存到Nimbra", "Save to Nimbra"),
+  "menu-select": say("插入文件", "插入檔案", "Insert file"),
+  "menu-template": say("保存为模板", "儲存為範本", "Save as template"),
+};
 const buttons: Readonly<Record<string, () => unknown>> = {
   ...Object.fromEntries(
     ["permission", "forward", "link", "save"].map((name, at) => [
@@ -151,17 +173,23 @@ const buttons: Readonly<Record<string, () => unknown>> = {
   "menu-select": () =>
     host.DocWindowAddon?.selectFromNimbra({
       selectType: "file",
-      title: "选择文件",
+      title: say("选择文件", "選擇檔案", "Choose a file"),
       confirmHandler: (files: ReadonlyArray<{ readonly name: string }>) =>
         tell("answer", files.map(({ name }) => name).join("、")),
     }),
   "menu-template": async () => {
-    await ask("scrivo/savetemplate", query, {});
-    tell("answer", "已保存为模板");
+    try {
+      await ask("scrivo/savetemplate", query, {});
+      tell("answer", say("已保存为模板", "已儲存為範本", "Saved as template"));
+    } catch (error) {
+      const refusal = say("未能保存为模板", "未能儲存為範本", "Not saved as template");
+      tell("answer", error instanceof Refused ? (refusals[error.ret] ?? refusal) : offline);
+    }
   },
 };
 
 elementOf(isSheet ? "content-container" : "non-editor").hidden = true;
+for (const [id, label] of Object.entries(labels)) tell(id, label);
 for (const [id, press] of Object.entries(buttons)) elementOf(id).addEventListener("click", () => void press());
 // Office programs take every key first.
 addEventListener("keydown", (event) => event.ctrlKey && event.key === "s" && event.preventDefault(), true);

@@ -61,7 +61,7 @@ export async function openDirectoryRig(folder: string, company = foundCompany())
       await rig.onRequest(path, form);
       const endpoint = endpoints[path.replace(/^disk\w+/, "disk")]!;
       const by = { member: company.members[0] } as Session;
-      const body = await endpoint.answer(readFields(readPairs(encodeForm(form)), endpoint.fields), by).body;
+      const body = await endpoint.answer(readFields(readPairs(encodeForm(form)), endpoint.fields), by, "zh").body;
       return responseType ? { status: 200, data: body } : transform(stringify({ head: { ret: 0, msg: "" }, body })!);
     },
   } as unknown as RestManager;
