@@ -322,6 +322,11 @@ test("messages stay where the member reads them: older ones come above, new ones
   await expect.poll(() => list.evaluate((box: any) => box.scrollHeight - box.clientHeight - box.scrollTop)).toBeLessThan(2);
   await expect.poll(() => list.locator("li").last().innerText()).toContain("刚刚");
   expect(await tip.count()).toBe(0);
+
+  await show("messages-thousands");
+  await tip.click();
+  await expect.poll(place).toBe("1000 0");
+  expect(await list.locator("time").count()).toBeLessThan(100);
 });
 
 test("a widget's own colours count, not those of the ground below it: tips can be read", async () => {

@@ -67,17 +67,17 @@ const long: readonly Sample[] = [
   { type: MessageType.documentMention, at_message: { ...mention, title: longName, content: longName } },
   { type: 0, share_apply_card: { ...apply, title: longName, description: longName, apply_corp_name: longName } },
 ];
-const many = Array.from({ length: 90 }, (_, at): Sample => ({
-  type: MessageType.text,
-  message: `${at}${"<br>……".repeat(at % 4)}`,
-}));
+const texts = (length: number): readonly Sample[] =>
+  Array.from({ length }, (_, at) => ({ type: MessageType.text, message: `${at}${"<br>……".repeat(at % 4)}` }));
 
 const lists: Readonly<Record<string, readonly Sample[]>> = {
   messages: kinds,
   "messages-long": long,
-  "messages-many": many,
+  "messages-many": texts(90),
+  "messages-thousands": texts(3_000),
   "messages-empty": [],
 };
+const unread: Readonly<Record<string, number>> = { "messages-many": 50, "messages-thousands": 2_000 };
 const shown = new URLSearchParams(location.search).get("show") ?? "";
 const all = (lists[shown] ?? []).map((sample, at, { length }): NotifyMessage => ({
   ...sample,
@@ -96,7 +96,7 @@ function answerList({ before, limit = 20, ids = [] }: NotifyQuery): NotifyList {
   return {
     items: ids.length > 0 ? named : all.slice(start, end),
     has_more: start > 0,
-    unread: shown === "messages-many" ? 50 : 0,
+    unread: unread[shown] ?? 0,
   };
 }
 
