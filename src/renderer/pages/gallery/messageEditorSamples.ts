@@ -1,9 +1,9 @@
 import { defineComponent, h, provide, type Component } from "vue";
 import type { BlackboardInfo, BlackboardPost, BotCommand } from "@/common/contract/boardRecords";
 import { boardWindowKey, createBoardWindow, type BoardWindow } from "@/renderer/pages/blackboard/boardWindow";
-import Input from "@/renderer/pages/blackboard/components/Input/Input.vue";
-import { writeLocalStorage, type KeptDraft } from "@/renderer/pages/blackboard/components/Input/drafts";
-import type { EditorData, InputProps } from "@/renderer/pages/blackboard/components/Input/inputProps";
+import Input from "@/renderer/pages/blackboard/components/messageEditor/Input.vue";
+import { writeLocalStorage, type KeptDraft } from "@/renderer/pages/blackboard/components/messageEditor/drafts";
+import type { EditorData, InputProps } from "@/renderer/pages/blackboard/components/messageEditor/inputProps";
 import { usePlatform } from "@/renderer/platform/platform";
 
 const board = {

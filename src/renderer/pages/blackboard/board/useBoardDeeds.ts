@@ -4,7 +4,7 @@ import { cardPictures } from "@/common/packageFacts";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { useI18n } from "@/renderer/i18n/i18n";
 import { useBoardWindow } from "@/renderer/pages/blackboard/boardWindow";
-import { useReport } from "@/renderer/pages/blackboard/components/Input/editor/useReport";
+import { useReport } from "@/renderer/pages/blackboard/components/messageEditor/editor/useReport";
 import { usePlatform } from "@/renderer/platform/platform";
 import { useFailureNote } from "@/renderer/platform/useFailureNote";
 

@@ -2,7 +2,7 @@ import type { BlackboardInfo } from "@/common/contract/boardRecords";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { useI18n } from "@/renderer/i18n/i18n";
 import { useBoardWindow } from "@/renderer/pages/blackboard/boardWindow";
-import { useReport } from "@/renderer/pages/blackboard/components/Input/editor/useReport";
+import { useReport } from "@/renderer/pages/blackboard/components/messageEditor/editor/useReport";
 import { usePickContacts } from "@/renderer/pages/blackboard/usePickContacts";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";

@@ -3,7 +3,7 @@ import { expect, test, vi } from "vitest";
 import { h } from "vue";
 import BoardPage from "@/renderer/pages/blackboard/BoardPage.vue";
 import { openBoardPage } from "@/renderer/pages/blackboard/boardPage.fixture";
-import { useDrafts } from "@/renderer/pages/blackboard/components/Input/useDrafts";
+import { useDrafts } from "@/renderer/pages/blackboard/components/messageEditor/useDrafts";
 import { useBoardChanges } from "@/renderer/pages/blackboard/frame/useBoardChanges";
 import { boardRoute } from "@/renderer/pages/blackboard/boardRoute";
 

@@ -4,7 +4,7 @@ import { PostFlag, type BlackboardInfo } from "@/common/contract/boardRecords";
 import { BoardResult } from "@/common/wire/boards";
 import BoardPage from "@/renderer/pages/blackboard/BoardPage.vue";
 import { openBoardPage } from "@/renderer/pages/blackboard/boardPage.fixture";
-import { useDrafts } from "@/renderer/pages/blackboard/components/Input/useDrafts";
+import { useDrafts } from "@/renderer/pages/blackboard/components/messageEditor/useDrafts";
 import { useBoardWindow } from "@/renderer/pages/blackboard/boardWindow";
 import BlackboardBody from "@/renderer/pages/blackboard/list/BlackboardBody.vue";
 import PostDetail from "@/renderer/pages/blackboard/list/PostDetail.vue";

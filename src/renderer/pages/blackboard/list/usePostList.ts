@@ -6,7 +6,7 @@ import { useMessages } from "@/renderer/components/overlay/overlays";
 import { useI18n } from "@/renderer/i18n/i18n";
 import { ApiRetryWrapper } from "@/renderer/pages/blackboard/ApiRetryWrapper";
 import { useBoardWindow } from "@/renderer/pages/blackboard/boardWindow";
-import { useDrafts } from "@/renderer/pages/blackboard/components/Input/useDrafts";
+import { useDrafts } from "@/renderer/pages/blackboard/components/messageEditor/useDrafts";
 import { postPageSize } from "@/renderer/pages/blackboard/latestPosts";
 import { PagedPosts, postsIn, type PageRequest } from "@/renderer/pages/blackboard/list/PagedPosts";
 import { newPostAnchor, type Anchor } from "@/renderer/pages/blackboard/list/unreadAnchors";

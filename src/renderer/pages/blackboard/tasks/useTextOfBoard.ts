@@ -1,6 +1,6 @@
 import { onBeforeUnmount } from "vue";
 import { useBoardWindow } from "@/renderer/pages/blackboard/boardWindow";
-import { useDrafts } from "@/renderer/pages/blackboard/components/Input/useDrafts";
+import { useDrafts } from "@/renderer/pages/blackboard/components/messageEditor/useDrafts";
 
 /** What somebody types about a board's tasks stays on view with their unsent posts when the board goes. */
 export function useTextOfBoard(blackid: string, text: () => string | undefined): void {

@@ -4,7 +4,7 @@ import { PostFlag } from "@/common/contract/boardRecords";
 import { BoardResult } from "@/common/wire/boards";
 import type { ChangedTaskRow } from "@/common/contract/taskRecords";
 import { useBoardWindow } from "@/renderer/pages/blackboard/boardWindow";
-import { useDrafts } from "@/renderer/pages/blackboard/components/Input/useDrafts";
+import { useDrafts } from "@/renderer/pages/blackboard/components/messageEditor/useDrafts";
 import { useShowPostDetail } from "@/renderer/pages/blackboard/post/useShowPostDetail";
 import { useFirstWord } from "@/renderer/pages/blackboard/tasks/detail/useFirstWord";
 import type { TaskPlace } from "@/renderer/pages/blackboard/tasks/detail/useTask";

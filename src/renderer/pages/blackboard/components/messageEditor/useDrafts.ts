@@ -1,17 +1,17 @@
 import { computed, shallowRef, type InjectionKey } from "vue";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { useBoardWindow } from "@/renderer/pages/blackboard/boardWindow";
-import { createDraft, type Draft } from "@/renderer/pages/blackboard/components/Input/createDraft";
+import { createDraft, type Draft } from "@/renderer/pages/blackboard/components/messageEditor/createDraft";
 import {
   keepDraft,
   readLocalStorage,
   writeLocalStorage,
   type KeptDraft,
-} from "@/renderer/pages/blackboard/components/Input/drafts";
-import { EMPTY, type EditorValue } from "@/renderer/pages/blackboard/components/Input/editor/editorValue";
-import type { Place } from "@/renderer/pages/blackboard/components/Input/editor/sendMessage";
+} from "@/renderer/pages/blackboard/components/messageEditor/drafts";
+import { EMPTY, type EditorValue } from "@/renderer/pages/blackboard/components/messageEditor/editor/editorValue";
+import type { Place } from "@/renderer/pages/blackboard/components/messageEditor/editor/sendMessage";
 import type { SendStatus } from "@/renderer/pages/blackboard/boardEvents";
-import type { EditorData } from "@/renderer/pages/blackboard/components/Input/inputProps";
+import type { EditorData } from "@/renderer/pages/blackboard/components/messageEditor/inputProps";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 import { useForPage } from "@/renderer/platform/useForPage";

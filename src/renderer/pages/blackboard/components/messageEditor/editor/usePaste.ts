@@ -8,13 +8,16 @@ import { noteTaken } from "@/renderer/files/drag/takenFiles";
 import { ownDragType } from "@/renderer/files/operations/useDropZone";
 import { useSystemClipboard } from "@/renderer/files/operations/useSystemClipboard";
 import { useBoardWindow } from "@/renderer/pages/blackboard/boardWindow";
-import { richMessagesToEditorValue, type EditorChild } from "@/renderer/pages/blackboard/components/Input/editor/editorValue";
-import { isPictureName, lastPart } from "@/renderer/pages/blackboard/components/Input/editor/pictureNames";
-import { readCopiedHtml, type ReadMessages } from "@/renderer/pages/blackboard/components/Input/editor/readCopiedHtml";
-import { cardOf } from "@/renderer/pages/blackboard/components/Input/editor/sendMessage";
-import type { useDriveItems } from "@/renderer/pages/blackboard/components/Input/editor/useDriveItems";
-import type { Pictures } from "@/renderer/pages/blackboard/components/Input/editor/createPictures";
-import type { LettrioItem } from "@/renderer/pages/blackboard/components/Input/inputProps";
+import {
+  richMessagesToEditorValue,
+  type EditorChild,
+} from "@/renderer/pages/blackboard/components/messageEditor/editor/editorValue";
+import { isPictureName, lastPart } from "@/renderer/pages/blackboard/components/messageEditor/editor/pictureNames";
+import { readCopiedHtml, type ReadMessages } from "@/renderer/pages/blackboard/components/messageEditor/editor/readCopiedHtml";
+import { cardOf } from "@/renderer/pages/blackboard/components/messageEditor/editor/sendMessage";
+import type { useDriveItems } from "@/renderer/pages/blackboard/components/messageEditor/editor/useDriveItems";
+import type { Pictures } from "@/renderer/pages/blackboard/components/messageEditor/editor/createPictures";
+import type { LettrioItem } from "@/renderer/pages/blackboard/components/messageEditor/inputProps";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 import { useFailureNote } from "@/renderer/platform/useFailureNote";

@@ -5,9 +5,9 @@ import {
   editorValueToRichMessages,
   richMessagesToEditorValue,
   textOf,
-} from "@/renderer/pages/blackboard/components/Input/editor/editorValue";
+} from "@/renderer/pages/blackboard/components/messageEditor/editor/editorValue";
 import type { SendStatus } from "@/renderer/pages/blackboard/boardEvents";
-import type { EditorData, LettrioItem } from "@/renderer/pages/blackboard/components/Input/inputProps";
+import type { EditorData, LettrioItem } from "@/renderer/pages/blackboard/components/messageEditor/inputProps";
 import { FileType } from "@/renderer/items/DriveConstants";
 import type { DocLinkType } from "@/renderer/pages/blackboard/content/linkCards";
 import type { PostAuth } from "@/renderer/pages/blackboard/getPostAuth";

@@ -1,5 +1,5 @@
 import type { RichMessage } from "@/common/contract/boardRecords";
-import { isPictureName } from "@/renderer/pages/blackboard/components/Input/editor/pictureNames";
+import { isPictureName } from "@/renderer/pages/blackboard/components/messageEditor/editor/pictureNames";
 import type { DocLinkType } from "@/renderer/pages/blackboard/content/linkCards";
 
 type CopiedHtml = {

@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { MsgType } from "@/common/ipc/MsgType";
 import { openBoardPage } from "@/renderer/pages/blackboard/boardPage.fixture";
-import { useCandidates } from "@/renderer/pages/blackboard/components/Input/editor/useCandidates";
+import { useCandidates } from "@/renderer/pages/blackboard/components/messageEditor/editor/useCandidates";
 
 test("without Halyx the company's directory knows who can be mentioned", async () => {
   let candidates!: ReturnType<typeof useCandidates>;

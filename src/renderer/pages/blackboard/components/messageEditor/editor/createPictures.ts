@@ -1,9 +1,9 @@
 import { computed, shallowRef, type ShallowRef } from "vue";
 import { boardPaths, boardPictureFolders } from "@/common/wire/boards";
 import type { Messages } from "@/renderer/components/overlay/messages";
-import { isPictureName, lastPart } from "@/renderer/pages/blackboard/components/Input/editor/pictureNames";
-import { newToken } from "@/renderer/pages/blackboard/components/Input/editor/sendMessage";
-import type { InputPicture } from "@/renderer/pages/blackboard/components/Input/inputProps";
+import { isPictureName, lastPart } from "@/renderer/pages/blackboard/components/messageEditor/editor/pictureNames";
+import { newToken } from "@/renderer/pages/blackboard/components/messageEditor/editor/sendMessage";
+import type { InputPicture } from "@/renderer/pages/blackboard/components/messageEditor/inputProps";
 import { isTold } from "@/renderer/platform/api/frame";
 import { Logger } from "@/renderer/platform/Logger";
 import type { Platform } from "@/renderer/platform/platform";

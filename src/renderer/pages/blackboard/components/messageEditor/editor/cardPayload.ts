@@ -1,6 +1,6 @@
 import type { RichMessage } from "@/common/contract/boardRecords";
-import { textMessage } from "@/renderer/pages/blackboard/components/Input/editor/readCopiedHtml";
-import type { LettrioItem } from "@/renderer/pages/blackboard/components/Input/inputProps";
+import { textMessage } from "@/renderer/pages/blackboard/components/messageEditor/editor/readCopiedHtml";
+import type { LettrioItem } from "@/renderer/pages/blackboard/components/messageEditor/inputProps";
 import type { DocLinkType } from "@/renderer/pages/blackboard/content/linkCards";
 
 type Text = string | number;

@@ -1,15 +1,19 @@
 import { computed, effectScope, shallowRef, watch, type ComputedRef, type ShallowRef } from "vue";
 import type { Place } from "@/renderer/editor/shared/HeldPlaces";
-import type { Command } from "@/renderer/pages/blackboard/components/Input/editor/botCommands";
-import { createPictures, mostPictures, type Pictures } from "@/renderer/pages/blackboard/components/Input/editor/createPictures";
+import type { Command } from "@/renderer/pages/blackboard/components/messageEditor/editor/botCommands";
+import {
+  createPictures,
+  mostPictures,
+  type Pictures,
+} from "@/renderer/pages/blackboard/components/messageEditor/editor/createPictures";
 import {
   childrenOf,
   isEmpty,
   isText,
   type EditorChild,
   type EditorValue,
-} from "@/renderer/pages/blackboard/components/Input/editor/editorValue";
-import type { EditorData, LettrioItem } from "@/renderer/pages/blackboard/components/Input/inputProps";
+} from "@/renderer/pages/blackboard/components/messageEditor/editor/editorValue";
+import type { EditorData, LettrioItem } from "@/renderer/pages/blackboard/components/messageEditor/inputProps";
 
 /** What shows the text of a draft. */
 type DraftEditor = {

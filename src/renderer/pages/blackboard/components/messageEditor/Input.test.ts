@@ -4,9 +4,9 @@ import { h, shallowRef } from "vue";
 import { expect, test, vi } from "vitest";
 import type { BlackboardInfo, BlackboardPost, BotCommand } from "@/common/contract/boardRecords";
 import { boardWindowKey, createBoardWindow, type BoardWindow } from "@/renderer/pages/blackboard/boardWindow";
-import { messagesOf } from "@/renderer/pages/blackboard/components/Input/editor/sendMessage";
-import Input from "@/renderer/pages/blackboard/components/Input/Input.vue";
-import type { EditorData, InputProps } from "@/renderer/pages/blackboard/components/Input/inputProps";
+import { messagesOf } from "@/renderer/pages/blackboard/components/messageEditor/editor/sendMessage";
+import Input from "@/renderer/pages/blackboard/components/messageEditor/Input.vue";
+import type { EditorData, InputProps } from "@/renderer/pages/blackboard/components/messageEditor/inputProps";
 import { choosePictures, stubPictures } from "@/renderer/pictures.fixture";
 import { openTestPage } from "@/renderer/testPage.fixture";
 
@@ -21,7 +21,7 @@ vi.mock("@/renderer/platform/keptTexts", () => {
   };
 });
 const { keptTexts } = await import("@/renderer/platform/keptTexts");
-const { readLocalStorage, writeLocalStorage } = await import("@/renderer/pages/blackboard/components/Input/drafts");
+const { readLocalStorage, writeLocalStorage } = await import("@/renderer/pages/blackboard/components/messageEditor/drafts");
 
 const board = (blackboard_id: string): BlackboardInfo =>
   ({ blackboard_id, name: "board", creator_vid: "2", is_private: 0, team_info: {} }) as unknown as BlackboardInfo;

@@ -1,6 +1,6 @@
-import { EMPTY, isEmpty } from "@/renderer/pages/blackboard/components/Input/editor/editorValue";
-import { messagesOf } from "@/renderer/pages/blackboard/components/Input/editor/sendMessage";
-import type { EditorData } from "@/renderer/pages/blackboard/components/Input/inputProps";
+import { EMPTY, isEmpty } from "@/renderer/pages/blackboard/components/messageEditor/editor/editorValue";
+import { messagesOf } from "@/renderer/pages/blackboard/components/messageEditor/editor/sendMessage";
+import type { EditorData } from "@/renderer/pages/blackboard/components/messageEditor/inputProps";
 import { storageJson } from "@/renderer/pages/blackboard/storageJson";
 import { Logger } from "@/renderer/platform/Logger";
 import { textKeeper } from "@/renderer/platform/textKeeper";

@@ -3,16 +3,16 @@ import { BoardResult } from "@/common/wire/boards";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { useI18n } from "@/renderer/i18n/i18n";
 import { useBoardWindow } from "@/renderer/pages/blackboard/boardWindow";
-import type { Draft } from "@/renderer/pages/blackboard/components/Input/createDraft";
+import type { Draft } from "@/renderer/pages/blackboard/components/messageEditor/createDraft";
 import {
   answerAddress,
   commandsOf,
   isRobot,
   keepLastUsed,
   type Order,
-} from "@/renderer/pages/blackboard/components/Input/editor/botCommands";
-import { getPlaintext, getWordNumber } from "@/renderer/pages/blackboard/components/Input/editor/editorValue";
-import { readLabCommand, type LabCommand } from "@/renderer/pages/blackboard/components/Input/editor/labCommands";
+} from "@/renderer/pages/blackboard/components/messageEditor/editor/botCommands";
+import { getPlaintext, getWordNumber } from "@/renderer/pages/blackboard/components/messageEditor/editor/editorValue";
+import { readLabCommand, type LabCommand } from "@/renderer/pages/blackboard/components/messageEditor/editor/labCommands";
 import {
   isEnough,
   mostWords,
@@ -20,11 +20,11 @@ import {
   postMessage,
   replyMessage,
   type Place,
-} from "@/renderer/pages/blackboard/components/Input/editor/sendMessage";
-import { useReport } from "@/renderer/pages/blackboard/components/Input/editor/useReport";
+} from "@/renderer/pages/blackboard/components/messageEditor/editor/sendMessage";
+import { useReport } from "@/renderer/pages/blackboard/components/messageEditor/editor/useReport";
 import type { SendStatus } from "@/renderer/pages/blackboard/boardEvents";
-import type { InputProps } from "@/renderer/pages/blackboard/components/Input/inputProps";
-import { keyOf, useDrafts, type DraftPlace } from "@/renderer/pages/blackboard/components/Input/useDrafts";
+import type { InputProps } from "@/renderer/pages/blackboard/components/messageEditor/inputProps";
+import { keyOf, useDrafts, type DraftPlace } from "@/renderer/pages/blackboard/components/messageEditor/useDrafts";
 import type { PostAuth } from "@/renderer/pages/blackboard/getPostAuth";
 import { isTold } from "@/renderer/platform/api/frame";
 import { Logger } from "@/renderer/platform/Logger";

@@ -5,15 +5,15 @@ import type { EditorView } from "@tiptap/pm/view";
 import { onBeforeUnmount, onMounted, shallowRef, type ShallowRef } from "vue";
 import { holdPlace, type Place } from "@/renderer/editor/shared/HeldPlaces";
 import { openDocument } from "@/renderer/editor/shared/openDocument";
-import type { Command } from "@/renderer/pages/blackboard/components/Input/editor/botCommands";
+import type { Command } from "@/renderer/pages/blackboard/components/messageEditor/editor/botCommands";
 import {
   documentOf,
   valueOf,
   type EditorChild,
   type EditorValue,
-} from "@/renderer/pages/blackboard/components/Input/editor/editorValue";
-import { findTrigger, type Trigger } from "@/renderer/pages/blackboard/components/Input/editor/findTrigger";
-import { messageElements } from "@/renderer/pages/blackboard/components/Input/editor/messageElements";
+} from "@/renderer/pages/blackboard/components/messageEditor/editor/editorValue";
+import { findTrigger, type Trigger } from "@/renderer/pages/blackboard/components/messageEditor/editor/findTrigger";
+import { messageElements } from "@/renderer/pages/blackboard/components/messageEditor/editor/messageElements";
 
 type TextOptions = {
   /** Begins with it, and changes it. */

@@ -7,10 +7,10 @@ import {
   openParameter,
   wordOf,
   type Command,
-} from "@/renderer/pages/blackboard/components/Input/editor/botCommands";
-import type { EditorChild } from "@/renderer/pages/blackboard/components/Input/editor/editorValue";
-import type { CaretTrigger } from "@/renderer/pages/blackboard/components/Input/editor/useMessageText";
-import type { InputHost } from "@/renderer/pages/blackboard/components/Input/inputProps";
+} from "@/renderer/pages/blackboard/components/messageEditor/editor/botCommands";
+import type { EditorChild } from "@/renderer/pages/blackboard/components/messageEditor/editor/editorValue";
+import type { CaretTrigger } from "@/renderer/pages/blackboard/components/messageEditor/editor/useMessageText";
+import type { InputHost } from "@/renderer/pages/blackboard/components/messageEditor/inputProps";
 import { usePickContacts } from "@/renderer/pages/blackboard/usePickContacts";
 import { Logger } from "@/renderer/platform/Logger";
 

@@ -13,8 +13,8 @@ import {
   valueOf,
   type EditorChild,
   type EditorValue,
-} from "@/renderer/pages/blackboard/components/Input/editor/editorValue";
-import { messageElements } from "@/renderer/pages/blackboard/components/Input/editor/messageElements";
+} from "@/renderer/pages/blackboard/components/messageEditor/editor/editorValue";
+import { messageElements } from "@/renderer/pages/blackboard/components/messageEditor/editor/messageElements";
 
 const schema = getSchema(messageElements({ keys: {}, commands: () => [] }));
 const written = (...children: readonly EditorChild[]): EditorValue => [{ children }];

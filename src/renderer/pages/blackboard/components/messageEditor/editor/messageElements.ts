@@ -7,8 +7,8 @@ import { inlineAtom } from "@/renderer/editor/shared/inlineAtom";
 import { HeldPlaces } from "@/renderer/editor/shared/HeldPlaces";
 import { KeyAfterFocus } from "@/renderer/editor/shared/KeyAfterFocus";
 import { mention } from "@/renderer/editor/shared/mention";
-import { findTyped, wordOf, type Command } from "@/renderer/pages/blackboard/components/Input/editor/botCommands";
-import { getElementStr } from "@/renderer/pages/blackboard/components/Input/editor/editorValue";
+import { findTyped, wordOf, type Command } from "@/renderer/pages/blackboard/components/messageEditor/editor/botCommands";
+import { getElementStr } from "@/renderer/pages/blackboard/components/messageEditor/editor/editorValue";
 
 const Message = Node.create({ name: "doc", topNode: true, content: "paragraph" });
 

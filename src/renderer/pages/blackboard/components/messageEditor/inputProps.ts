@@ -1,5 +1,5 @@
 import type { BlackboardInfo, BlackboardPost, BotCommand, RichMessage } from "@/common/contract/boardRecords";
-import type { EditorValue } from "@/renderer/pages/blackboard/components/Input/editor/editorValue";
+import type { EditorValue } from "@/renderer/pages/blackboard/components/messageEditor/editor/editorValue";
 import type { SendStatus } from "@/renderer/pages/blackboard/boardEvents";
 import type { PostAuth } from "@/renderer/pages/blackboard/getPostAuth";
 

@@ -4,7 +4,7 @@ import {
   isText,
   type BotCommandWord,
   type EditorValue,
-} from "@/renderer/pages/blackboard/components/Input/editor/editorValue";
+} from "@/renderer/pages/blackboard/components/messageEditor/editor/editorValue";
 import { storageJson } from "@/renderer/pages/blackboard/storageJson";
 
 export type Command = BotCommand & { readonly cmd: string };

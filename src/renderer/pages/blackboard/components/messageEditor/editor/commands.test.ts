@@ -1,7 +1,12 @@
 import { expect, test } from "vitest";
-import { answerAddress, findTyped, isRobot, type Command } from "@/renderer/pages/blackboard/components/Input/editor/botCommands";
-import { findTrigger } from "@/renderer/pages/blackboard/components/Input/editor/findTrigger";
-import { readLabCommand } from "@/renderer/pages/blackboard/components/Input/editor/labCommands";
+import {
+  answerAddress,
+  findTyped,
+  isRobot,
+  type Command,
+} from "@/renderer/pages/blackboard/components/messageEditor/editor/botCommands";
+import { findTrigger } from "@/renderer/pages/blackboard/components/messageEditor/editor/findTrigger";
+import { readLabCommand } from "@/renderer/pages/blackboard/components/messageEditor/editor/labCommands";
 
 const command = (cmd: string, cmd_parm = "", webhookid = "1"): Command => ({ vid: "1", name: "bot", webhookid, cmd, cmd_parm });
 const weather = command("/天气", "[城市]");

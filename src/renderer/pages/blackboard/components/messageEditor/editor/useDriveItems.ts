@@ -14,11 +14,11 @@ import {
   genFileData,
   parseBufferDataFromClipBoard,
   type CardPayload,
-} from "@/renderer/pages/blackboard/components/Input/editor/cardPayload";
-import { isPictureName, lastPart } from "@/renderer/pages/blackboard/components/Input/editor/pictureNames";
-import type { ReadMessages } from "@/renderer/pages/blackboard/components/Input/editor/readCopiedHtml";
-import { useLinkKind } from "@/renderer/pages/blackboard/components/Input/editor/useLinkKind";
-import type { LettrioItem } from "@/renderer/pages/blackboard/components/Input/inputProps";
+} from "@/renderer/pages/blackboard/components/messageEditor/editor/cardPayload";
+import { isPictureName, lastPart } from "@/renderer/pages/blackboard/components/messageEditor/editor/pictureNames";
+import type { ReadMessages } from "@/renderer/pages/blackboard/components/messageEditor/editor/readCopiedHtml";
+import { useLinkKind } from "@/renderer/pages/blackboard/components/messageEditor/editor/useLinkKind";
+import type { LettrioItem } from "@/renderer/pages/blackboard/components/messageEditor/inputProps";
 import { Logger } from "@/renderer/platform/Logger";
 import { usePlatform } from "@/renderer/platform/platform";
 

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { RichMessage } from "@/common/contract/boardRecords";
-import { parseBufferDataFromClipBoard } from "@/renderer/pages/blackboard/components/Input/editor/cardPayload";
-import { readCopiedHtml } from "@/renderer/pages/blackboard/components/Input/editor/readCopiedHtml";
+import { parseBufferDataFromClipBoard } from "@/renderer/pages/blackboard/components/messageEditor/editor/cardPayload";
+import { readCopiedHtml } from "@/renderer/pages/blackboard/components/messageEditor/editor/readCopiedHtml";
 import { getDocLinkType } from "@/renderer/pages/blackboard/content/linkCards";
 
 const kindOf = (link: string) => getDocLinkType(link, ["drive.test"]);
