@@ -48,9 +48,9 @@ export class NimbraSchemaProtocolController {
       case "/openhomepage":
         return () => this.openHomepage(query["from"], Number(query["opentime"]));
       case "/createlettrio":
-        return () => this.createLettrio();
+        return () => this.askMainWindow("create_lettrio");
       case "/openlettriolistpage":
-        return () => this.openLettrioListPage();
+        return () => this.askMainWindow("open_lettrio_list_page");
       case "/openpreview":
         return () => this.openPreviewWhenSignedIn(query);
       case "/getlogininfo":
@@ -106,18 +106,13 @@ export class NimbraSchemaProtocolController {
     driveWindows.getOrOpenWindow({ url: previewPage, width: 1080, height: 700, minWidth: 990, minHeight: 640 });
   }
 
-  private createLettrio(): void {
-    const window = this.shell.driveWindows.getInstanceMainWindow();
-    if (window) window.page.send("create_lettrio");
-    else this.log.error("createLettrio failed without no mainwindow");
-  }
-
-  private openLettrioListPage(): void {
+  /** Opened for it if need be, as the member's own click would. */
+  private askMainWindow(wish: "create_lettrio" | "open_lettrio_list_page"): void {
     const { driveWindows, events } = this.shell;
     const show = (): void => {
       events.emit("place_wanted");
       driveWindows.openMainWindow();
-      driveWindows.getInstanceMainWindow()?.page.send("open_lettrio_list_page");
+      driveWindows.getInstanceMainWindow()?.page.send(wish);
     };
     if (this.isSignedIn && driveWindows.getInstanceMainWindow()) return show();
     this.waitForMainWindow(show);
