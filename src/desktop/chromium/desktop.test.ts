@@ -2,6 +2,7 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { retryChannel } from "@/common/contract/crashedPage";
 import type { Target } from "@/desktop/chromium/devTools";
@@ -273,6 +274,11 @@ test("a crashed page is loaded anew by itself, and after a second crash when the
 test("when a system without memory ends all pages, those on view come again, and new windows open", async () => {
   const window = await open();
   await window.page.run("window.isOld = true");
+  const { browser } = (await (window.page as ChromiumPage).opened).process;
+  const countPages = async (): Promise<number> =>
+    (await browser.send("Target.getTargets")).targetInfos.filter(({ type }) => type === "page").length;
+  await eventually(async () => expect(await countPages()).toBe(3)); // with the hidden first one, and one for the next window
+  await sleep(500); // until that is ready
   await endRenderers(window);
   await eventually(async () => expect(await window.page.run("document.title + window.isOld")).toBe("testundefined"));
   expect(await (await open()).page.run("document.title")).toBe("test");

@@ -57,6 +57,7 @@ export class PageOpener {
     clearTimeout(this.refilling);
     const spare = await taken;
     const page = spare && !spare.target.isDetached() ? spare : await this.makeLater(process);
+    await page.target.revive(); // the spare one may have crashed unseen, and would never answer
     this.refilling = setTimeout(() => this.refill(process), refillAfterMs);
     return page;
   }
@@ -104,7 +105,9 @@ export class PageOpener {
       return await page;
     } catch (error) {
       const { anchor } = process;
-      if (!this.isClosed && !anchor.isDetached() && !anchor.isCrashed()) this.reportFault(error);
+      // The browser may refuse what was asked before it tells of the crash.
+      const hasCrashed = anchor.isCrashed() || String(error).includes("Target crashed");
+      if (!this.isClosed && !anchor.isDetached() && !hasCrashed) this.reportFault(error);
       return undefined;
     }
   }
