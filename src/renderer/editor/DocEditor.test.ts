@@ -6,16 +6,7 @@ import type { WrittenDocument } from "@/renderer/editor/WrittenDocument";
 import { chooseFiles, choosePictures, stubPictures } from "@/renderer/pictures.fixture";
 import { openTestPage } from "@/renderer/testPage.fixture";
 
-vi.mock("@/renderer/platform/keptTexts", () => {
-  const texts = new Map<string, string>();
-  return {
-    keptTexts: {
-      read: async (key: string) => texts.get(key),
-      write: async (key: string, text: string) => void texts.set(key, text),
-      remove: async (key: string) => void texts.delete(key),
-    },
-  };
-});
+vi.mock("@/renderer/platform/keptTexts", () => import("@/renderer/platform/keptTexts.fixture"));
 /** Where local files were sent. */
 const sentTo = vi.hoisted(() => [] as string[]);
 const way = vi.hoisted(() => ({ free: Promise.resolve() }));

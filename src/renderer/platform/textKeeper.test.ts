@@ -1,13 +1,7 @@
 import { expect, test, vi } from "vitest";
+import { texts } from "@/renderer/platform/keptTexts.fixture";
 
-const texts = new Map<string, string>();
-vi.mock("@/renderer/platform/keptTexts", () => ({
-  keptTexts: {
-    read: async (key: string) => texts.get(key),
-    write: async (key: string, text: string) => void texts.set(key, text),
-    remove: async (key: string) => void texts.delete(key),
-  },
-}));
+vi.mock("@/renderer/platform/keptTexts", () => import("@/renderer/platform/keptTexts.fixture"));
 const { textKeeper } = await import("@/renderer/platform/textKeeper");
 
 test("texts are kept before the click that may close the window, and one that can't be described loses no other", async () => {

@@ -4,16 +4,7 @@ import type { Feedback as Sent } from "@/common/contract/auxiliaryServices";
 import Feedback from "@/renderer/pages/feedback/Feedback.vue";
 import { openTestPage } from "@/renderer/testPage.fixture";
 
-vi.mock("@/renderer/platform/keptTexts", () => {
-  const texts = new Map<string, string>();
-  return {
-    keptTexts: {
-      read: async (key: string) => texts.get(key),
-      write: async (key: string, text: string) => void texts.set(key, text),
-      remove: async (key: string) => void texts.delete(key),
-    },
-  };
-});
+vi.mock("@/renderer/platform/keptTexts", () => import("@/renderer/platform/keptTexts.fixture"));
 
 /** The window over a server that fails at what a test names. */
 async function open(failures: readonly string[] = []) {

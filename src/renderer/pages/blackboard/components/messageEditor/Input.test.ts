@@ -10,16 +10,7 @@ import type { EditorData, InputProps } from "@/renderer/pages/blackboard/compone
 import { choosePictures, stubPictures } from "@/renderer/pictures.fixture";
 import { openTestPage } from "@/renderer/testPage.fixture";
 
-vi.mock("@/renderer/platform/keptTexts", () => {
-  const texts = new Map<string, string>();
-  return {
-    keptTexts: {
-      read: async (key: string) => texts.get(key),
-      write: async (key: string, text: string) => void texts.set(key, text),
-      remove: async (key: string) => void texts.delete(key),
-    },
-  };
-});
+vi.mock("@/renderer/platform/keptTexts", () => import("@/renderer/platform/keptTexts.fixture"));
 const { keptTexts } = await import("@/renderer/platform/keptTexts");
 const { readLocalStorage, writeLocalStorage } = await import("@/renderer/pages/blackboard/components/messageEditor/drafts");
 

@@ -6,16 +6,7 @@ import type { TaskCells } from "@/common/contract/taskRecords";
 import TaskNotes from "@/renderer/pages/blackboard/tasks/detail/TaskNotes.vue";
 import { openTestPage } from "@/renderer/testPage.fixture";
 
-vi.mock("@/renderer/platform/keptTexts", () => {
-  const texts = new Map<string, string>();
-  return {
-    keptTexts: {
-      read: async (key: string) => texts.get(key),
-      write: async (key: string, text: string) => void texts.set(key, text),
-      remove: async (key: string) => void texts.delete(key),
-    },
-  };
-});
+vi.mock("@/renderer/platform/keptTexts", () => import("@/renderer/platform/keptTexts.fixture"));
 let lastId = 0;
 
 /** A task whose notes somebody has begun to change. */
