@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, truncateSync, utimesSync, writeFileSync } from "node:fs";
+import { type Dirent, mkdirSync, mkdtempSync, readdirSync, rmSync, truncateSync, utimesSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { gzipSync } from "node:zlib";
@@ -53,7 +53,8 @@ async function load(url: string) {
   const answer = await session.pageRequest({ url, method: "GET", headers: {} });
   return typeof answer === "object" ? String(answer.data) : answer;
 }
-const kept = () => readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile()).length;
+const isKept = (entry: Dirent) => entry.isFile() && !entry.name.startsWith("."); // a dot marks what is still being written
+const kept = () => readdirSync(folder, { recursive: true, withFileTypes: true }).filter(isKept).length;
 const untilKept = (count: number) => vi.waitFor(() => expect(kept()).toBe(count));
 
 const paths = [
