@@ -251,6 +251,7 @@ export class SyncWorld {
       } catch (error) {
         if (tries === mostRounds) throw error;
         if (!client.process.hasDied) limitFileSize("unlimited", client.process.pid); // who can't open their store makes room
+        await delay(150); // a disk that fails is whole again soon
       }
     }
   }
