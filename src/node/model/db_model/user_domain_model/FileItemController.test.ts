@@ -38,6 +38,17 @@ test("the rows of a long list come back as they were saved, and replace what was
   expect(stored.toSorted((one, other) => Number(one.name) - Number(other.name))).toEqual(rows);
 });
 
+test("a store to which a later version of the program has added a column takes new rows", async () => {
+  const { store, files } = tables;
+  await store.exec("alter table File add column later text not null default('later')");
+  await store.loadTableColumns(); // as at the next start
+  await files.save(fileItem("single"), "test");
+  await save(fileItem("one"), fileItem("other"));
+  expect(await store.query("select name, later from File")).toEqual(
+    ["single", "one", "other"].map((name) => ({ name, later: "later" })),
+  );
+});
+
 test("a page gets a row whatever numbers the server gives", async () => {
   await save(fileItem("x", { id: Number("1688850000000000123") }));
   const rows = await tables.files.listFileFieldsByParentId(["id", "name"], "s");

@@ -38,10 +38,10 @@ export class TableController<Row extends object> {
     const { name, key } = this.table;
     // No row can be in the way of one without a key, and looking for it takes as long as writing.
     const conflict = toList(rows).every((row) => row[key as keyof Row] === undefined) ? "" : "OR REPLACE";
-    // Most columns of a long list have their defaults. Each other choice of columns is a statement that stays prepared.
-    const columns = toList(rows).length < longList ? undefined : this.table.findColumnsIn(toList(rows));
-    if (Array.isArray(rows)) await store.insertEntityList(name, rows, conflict, columns);
-    else await store.insertEntity(name, rows, conflict);
+    // Most columns of a long list have their defaults. Each other choice of columns is a statement that stays prepared. Others than the
+    // table's own are of a later version of the program, and have defaults, too.
+    const columns = toList(rows).length < longList ? this.table.columns : this.table.findColumnsIn(toList(rows));
+    await store.insertEntityList(name, toList(rows), conflict, columns);
     return store;
   }
 
