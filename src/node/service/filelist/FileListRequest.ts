@@ -11,6 +11,7 @@ import { disk, Vorlix_NewFileMgrReq, type Vorlix_NewFileMgrRsp } from "@/node/mo
 import { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
 import { encodeKnownIds } from "@/node/service/filelist/encodeKnownIds";
 import type { FileInfoSaver } from "@/node/service/filelist/FileInfoSaver";
+import type { ReturnedServer } from "@/node/service/filelist/ReturnedServer";
 import { readPages } from "@/node/service/filelist/readPages";
 import type { SignIn } from "@/node/service/login/SignIn";
 import { isRefusal, isUnanswered, type HttpError } from "@/node/service/rest/HttpError";
@@ -50,6 +51,7 @@ export class FileListRequest {
   constructor(
     private readonly signIn: Pick<SignIn, "tables" | "rest" | "identity">,
     private readonly saver: FileInfoSaver,
+    private readonly returned: Pick<ReturnedServer, "forget">,
   ) {
     this.tables = signIn.tables;
   }
@@ -62,7 +64,14 @@ export class FileListRequest {
 
   async fetchSpace(spaceId: string, folderId: string, refetch = false, isActiveFetchList = false): Promise<void> {
     try {
-      await this.readSpace(spaceId, folderId, refetch, isActiveFetchList);
+      const { fetchSeq } = await this.getRoom(spaceId);
+      const firstSeq = fetchSeq || ((await this.tables.files.hasUploadedFile(spaceId)) ? 1 : 0);
+      await this.readSpace(spaceId, folderId, firstSeq, refetch, isActiveFetchList).catch(async (error: unknown) => {
+        if (firstSeq === 0 || !isRefusal(error)) throw error;
+        this.log.warn("the list is read from its start", spaceId, firstSeq, error);
+        await this.followReturn(spaceId, firstSeq);
+        await this.readSpace(spaceId, folderId, 0, false, isActiveFetchList);
+      });
       this.refused.delete(spaceId);
     } catch (error) {
       if (isRefusal(error)) this.refused.add(spaceId);
@@ -70,25 +79,33 @@ export class FileListRequest {
     }
   }
 
-  private async readSpace(spaceId: string, folderId: string, refetch: boolean, isActiveFetchList: boolean): Promise<void> {
+  /** A server that has not got as far as its last list has come back from its own backup. */
+  private async followReturn(spaceId: string, lastSeq: number): Promise<void> {
+    const listed: Vorlix_FileInfo[] = [];
+    const seq = await readPages(0, {
+      ask: (sent) => this.askForSpace(spaceId, spaceId, sent),
+      save: async ({ files }) => void listed.push(...files),
+      isLast: (page, sent) => page.files.length === 0 || page.seq === sent,
+      timer: new TimingLogger("Space-fetchFiles"),
+    });
+    if (seq < lastSeq) await this.returned.forget(spaceId, listed);
+  }
+
+  private async readSpace(
+    spaceId: string,
+    folderId: string,
+    firstSeq: number,
+    refetch: boolean,
+    isActiveFetchList: boolean,
+  ): Promise<void> {
     const timer = new TimingLogger("Space-fetchFiles");
-    const { fetchSeq } = await this.getRoom(spaceId);
-    const firstSeq = fetchSeq || ((await this.tables.files.hasUploadedFile(spaceId)) ? 1 : 0);
     // Other lists have named some, or one that broke off has: a list from the start does not tell which of them are deleted.
     const unnamed = new Set(firstSeq > 0 ? [] : await this.tables.files.listFileRemoteIdBySpaceId(spaceId));
     const deletedFolders: FileItem[] = [];
     const readFrom = (seq: number): Promise<number> => {
       const isIncremental = seq > 0;
       return readPages(seq, {
-        ask: (sent) =>
-          this.ask({
-            func: Func.kGetFileListWithSpace,
-            space_id: spaceId,
-            father_id: folderId,
-            seq: sent,
-            limit: spacePageLimit,
-            bg_call: !isActiveFetchList,
-          }),
+        ask: (sent) => this.askForSpace(spaceId, folderId, sent, isActiveFetchList),
         save: async ({ files }) => {
           const startedAt = performance.now();
           deletedFolders.push(...(await this.saveListed(files, spaceId, isIncremental)));
@@ -365,6 +382,11 @@ export class FileListRequest {
     const room = await this.tables.rooms.getRoomByRoomId(spaceId);
     if (!room) throw new Error(`there is no space ${spaceId}`);
     return room;
+  }
+
+  private askForSpace(spaceId: string, folderId: string, seq: number, isActiveFetchList = false): Promise<Vorlix_NewFileMgrRsp> {
+    const list = { func: Func.kGetFileListWithSpace, space_id: spaceId, father_id: folderId, seq, limit: spacePageLimit };
+    return this.ask({ ...list, bg_call: !isActiveFetchList });
   }
 
   private ask(fields: Partial<Vorlix_NewFileMgrReq>): Promise<Vorlix_NewFileMgrRsp> {

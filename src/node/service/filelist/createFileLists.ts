@@ -10,11 +10,12 @@ import { FileListRequest } from "@/node/service/filelist/FileListRequest";
 import { FileLocalManager } from "@/node/service/filelist/FileLocalManager";
 import { FilePlaces } from "@/node/service/filelist/FilePlaces";
 import { FolderPreload } from "@/node/service/filelist/FolderPreload";
+import { ReturnedServer } from "@/node/service/filelist/ReturnedServer";
 import { SharedFetches } from "@/node/service/filelist/SharedFetches";
 import { tellChangedFolders } from "@/node/service/filelist/tellChangedFolders";
 import type { SignIn } from "@/node/service/login/SignIn";
 
-type Parts = Pick<LocalFiles, "paths" | "sentFiles"> & {
+type Parts = Pick<LocalFiles, "disk" | "paths" | "privateFolder" | "sentFiles"> & {
   readonly fileEvents: FileEvents;
   /** Tells the pages. */
   readonly broadcast: (message: SseMessage) => void;
@@ -28,7 +29,7 @@ export function createFileLists(signIn: SignIn, { times = waitingTimes, ...parts
   const { files } = signIn.tables;
   const builder = new FileItemBuilder(signIn, signIn.tables);
   const saver = new FileInfoSaver(signIn, { ...parts, builder, queues: new FileItemTaskQueue() });
-  const request = new FileListRequest(signIn, saver);
+  const request = new FileListRequest(signIn, saver, new ReturnedServer(signIn, parts));
   tellChangedFolders(signIn, parts);
   const places = new FilePlaces(files, parts.paths, request);
   const local = new FileLocalManager(files);

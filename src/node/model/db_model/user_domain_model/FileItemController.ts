@@ -111,6 +111,11 @@ export class FileItemController extends FileItemQueries {
     return this.updateColumns(rows, [...placeColumns, ...FileItemRemoteFields.getAllFields()]);
   }
 
+  /** The server counts the changes of the space from a lower number again. */
+  forgetSeqIds(spaceId: string): Promise<void> {
+    return this.update({ seq_id: "" }, "space_id=?", [spaceId]);
+  }
+
   /** All that is known of the copies on this machine. */
   fastUpdateStatIno(rows: OneOrMore<FileItem>): Promise<void> {
     return this.updateColumns(rows, baseColumns);
