@@ -133,6 +133,7 @@ export async function openMemberAt(
     if (method === "mainService.openFileInSystem") opened.push(...(params as string[]));
   };
   const hashWorkers = new WorkerQueue();
+  const preferences = new Map<string, unknown>();
   const files = createMemberFiles(signIn, {
     hashWorkers,
     events,
@@ -144,7 +145,10 @@ export async function openMemberAt(
     road: new HttpRoad({ getProxyConfig: async () => ({}) as never }),
     getServer: async () => server,
     halyx: { getEncryptMode: async () => ({ cryptType: 0 }) },
-    preference: { get: async () => null, set: async () => {} },
+    preference: {
+      get: async <Value>(key: string) => preferences.get(key) as Value,
+      set: async (key, value) => void preferences.set(key, value),
+    },
     invokeShell: invokeShell as InvokeShell,
     shell: { hideFile: () => {}, openFile: (path) => void opened.push(path) },
     refreshFinderSync: () => {},

@@ -9,6 +9,11 @@ export const spaces: Record<keyof typeof sameKeys, string> = {
   "部分文件尚未上传，仍保留在本机文件夹：{x}":
     "Some files were not uploaded. They are still in this folder on your computer: {x}",
 
+  部分内容未上传: "Some items were not uploaded",
+  "只有空间文件夹中的内容会上传。请将以下内容移到相应的空间文件夹：{x}":
+    "Only what is in the folder of a space is uploaded. Please move this to the folder of its space: {x}",
+  "该空间已更名。请将“{x}”中的内容移到文件夹“{y}”": "The space was renamed. Please move what is in “{x}” to the folder “{y}”",
+
   同步文件夹已恢复为较早的版本: "The sync folder was restored to an earlier state",
   "与服务器不一致的文件未上传，已移至本机文件夹：{x}":
     "Files that differ from the server were not uploaded. They are now in this folder on your computer: {x}",

@@ -1,8 +1,9 @@
 import { readFile } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { orNothing } from "@/common/node/orNothing";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
+import { DriveFileFilter } from "@/node/service/disk/DriveFileFilter";
 import { isEmptyFolder, markerName, type FileUtils } from "@/node/service/disk/FileUtils";
 import { hasIdentity, identityOf, isSureIdentity, listNames, look } from "@/node/service/disk/Stats";
 
@@ -55,6 +56,14 @@ export class OwnFolders {
     // Some disks give their folders other identities each time, and marks may be missing.
     if (owner === "" && room.statIno !== "") return false;
     return !(await isEmptyFolder(path));
+  }
+
+  /** Whether something beside the spaces' folders is none that the program has made or put aside, and holds anything. */
+  async isMembersOwn(path: string): Promise<boolean> {
+    if (basename(path).startsWith(".") || !(await DriveFileFilter.filter(path))) return false;
+    const there = await look(path);
+    if (!there?.isDirectory()) return there !== undefined;
+    return (await this.readOwner(path)) === "" && !(await isEmptyFolder(path));
   }
 
   /** So that no other space takes the folder for its own. */

@@ -61,6 +61,18 @@ const boxes = {
     message: "无法同步到该磁盘",
     detail: "该磁盘会更改文件名称，请将文件存储位置移到其他磁盘：{x}",
   },
+  stray: {
+    type: "warning",
+    buttons: ["确认"],
+    message: "部分内容未上传",
+    detail: "只有空间文件夹中的内容会上传。请将以下内容移到相应的空间文件夹：{x}",
+  },
+  formerName: {
+    type: "warning",
+    buttons: ["确认"],
+    message: "部分内容未上传",
+    detail: "该空间已更名。请将“{x}”中的内容移到文件夹“{y}”",
+  },
   spaceLost: {
     type: "warning",
     buttons: ["确认"],
@@ -131,8 +143,13 @@ export class DriveBoxes {
     this.askInRow("olderCopy", folder);
   }
 
-  private askInRow(name: DriveBox, x: string): void {
-    this.lastInRow = this.lastInRow.then(() => this.ask(name, x));
+  /** It lies beside the spaces' folders, perhaps where that of a space was which is called `spaceName` by now. */
+  showForStray(name: string, spaceName: string): void {
+    this.askInRow(spaceName === "" ? "stray" : "formerName", name, spaceName);
+  }
+
+  private askInRow(name: DriveBox, x: string, y?: string): void {
+    this.lastInRow = this.lastInRow.then(() => this.ask(name, x, y));
   }
 
   /**
@@ -206,9 +223,10 @@ export class DriveBoxes {
     if (level === FsWatchEventLevel.DriveRoot) this.show("driveChanged");
   }
 
-  private ask(name: DriveBox, x: string): Promise<unknown> {
-    return this.invokeShell("mainService.showMessageBox", [null, { ...boxes[name], values: { x }, defaultId: 0 }], true).catch(
-      (error: unknown) => this.log.warn("a message is not shown", name, error),
+  private ask(name: DriveBox, x: string, y?: string): Promise<unknown> {
+    const box = { ...boxes[name], values: { x, ...(y && { y }) }, defaultId: 0 };
+    return this.invokeShell("mainService.showMessageBox", [null, box], true).catch((error: unknown) =>
+      this.log.warn("a message is not shown", name, error),
     );
   }
 }

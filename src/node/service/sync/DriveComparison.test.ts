@@ -28,6 +28,7 @@ test("what has changed in any space comes before what is new in others", async (
     tellOfNameless: () => {},
     followDeletions: () => {},
     digestOf: () => undefined,
+    strays: { tell: async () => {} },
   });
   const found = await comparison.run({ suspects: new Set() });
   expect(found?.events.map(({ path }) => basename(path))).toEqual(["known", "known", "new", "new"]);

@@ -40,7 +40,7 @@ export class DriveComparison {
     private readonly disk: FileUtils,
     private readonly parts: ComparisonParts,
   ) {
-    this.folders = new SpaceFolderCheck(parts.tables, disk);
+    this.folders = new SpaceFolderCheck(parts.tables, disk, parts.strays);
   }
 
   /** Undefined while the drive folder is away. */

@@ -9,6 +9,7 @@ import type { DriveThreads } from "@/node/service/sync/DriveThreads";
 import { FsWatchEventLevel, type FsEvent } from "@/node/service/sync/fsEvents";
 import { looksOf, matchContents } from "@/node/service/sync/matchContents";
 import { foldersAbove, isFolderRow, isInside, type FoundEntry } from "@/node/service/sync/matchFolders";
+import type { StrayEntries } from "@/node/service/sync/StrayEntries";
 import { traceCopies } from "@/node/service/sync/traceCopies";
 import { isStillCopy } from "@/node/service/copies/CopyBases";
 import { isPutAsideByOffice } from "@/node/service/disk/DriveFileFilter";
@@ -24,6 +25,7 @@ export type ComparisonParts = {
   readonly watchEvents: Pick<WatchEventStore, "hasMoveOrRenameEven">;
   /** Hears of entries that can't go up because their names are no text, at each comparison. */
   readonly tellOfNameless: (paths: readonly string[]) => void;
+  readonly strays: Pick<StrayEntries, "tell">;
   /** Something is still here that the server has deleted. */
   readonly followDeletions: (spaceId: string) => void;
   /** Of a new file; undefined as long as it is not read. */

@@ -2,6 +2,7 @@ import { dirname } from "node:path";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import { FsWatchEventLevel, type FsEvent } from "@/node/service/sync/fsEvents";
+import type { StrayEntries } from "@/node/service/sync/StrayEntries";
 import type { FileUtils } from "@/node/service/disk/FileUtils";
 import { OwnFolders, type FoundFolder } from "@/node/service/copies/OwnFolders";
 
@@ -21,6 +22,7 @@ export class SpaceFolderCheck {
   constructor(
     private readonly tables: UserTables,
     private readonly disk: FileUtils,
+    private readonly strays: Pick<StrayEntries, "tell">,
   ) {
     this.folders = new OwnFolders(tables, disk);
   }
@@ -41,7 +43,8 @@ export class SpaceFolderCheck {
     const rooms: RoomItem[] = [];
     const events: FsEvent[] = [];
     const unclear: string[] = [];
-    for (const room of await table.getRoomsByCorpIdExceptTrashRoom(corpId)) {
+    const all = await table.getRoomsByCorpIdExceptTrashRoom(corpId);
+    for (const room of all) {
       const path = this.disk.localPath(room);
       const folder = path === "" ? undefined : await this.find(room, path).catch(() => void unclear.push(path));
       if (!folder) continue;
@@ -53,6 +56,7 @@ export class SpaceFolderCheck {
       if (folder.statIno !== room.statIno && (await isOurs())) await table.updateStatIno(room.space_id, folder.statIno);
       rooms.push(room);
     }
+    await this.strays.tell(corpPath, all, new Set(events.map(({ path }) => path)));
     return { rooms, events, unclear };
   }
 

@@ -1,8 +1,10 @@
+import type { Preference } from "@/common/node/Preference";
 import type { SseMessage } from "@/common/contract/sseMessages";
 import type { InvokeShell } from "@/node/lib/invoke";
 import type { EventCenter } from "@/node/lib/serviceEvents";
 import { waitingTimes } from "@/node/lib/waitingTimes";
 import type { LocalFiles } from "@/node/service/copies/createLocalFiles";
+import { OwnFolders } from "@/node/service/copies/OwnFolders";
 import type { FileEvents } from "@/node/service/copies/FileEvents";
 import type { DriveWhiteListManager } from "@/node/service/disk/DriveWhiteListManager";
 import type { FileManager } from "@/node/service/file/FileManager";
@@ -25,6 +27,7 @@ import { EarlyUploads } from "@/node/service/sync/EarlyUploads";
 import { FoundDigests } from "@/node/service/sync/FoundDigests";
 import { ListedFolders } from "@/node/service/sync/ListedFolders";
 import { PathParser } from "@/node/service/sync/PathParser";
+import { StrayEntries } from "@/node/service/sync/StrayEntries";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
 import type { UploadRestarter } from "@/node/service/transfer/UploadRestarter";
 
@@ -44,6 +47,7 @@ type DriveNeeds = {
   };
   readonly boxes: DriveBoxes;
   readonly reports: Pick<ReportManager, "oss">;
+  readonly preference: Pick<Preference, "get" | "set">;
   readonly events: EventCenter;
   readonly broadcast: (message: SseMessage) => void;
   readonly invokeShell: InvokeShell;
@@ -58,12 +62,19 @@ export function createDrive(signIn: SignIn, { services, times = waitingTimes, ..
   const { tables, corpId } = signIn;
   const threads = new DriveThreads();
   const digests = new FoundDigests(local.disk, () => drive.compareUnwatched());
+  const strays = new StrayEntries({
+    disk: local.disk,
+    folders: new OwnFolders(tables, local.disk),
+    boxes,
+    preference: parts.preference,
+  });
   const compareBy = (match: DriveThreads["match"], digestOf = digests.find.bind(digests)): DriveComparison =>
     new DriveComparison(corpId, local.disk, {
       ...local,
       tables,
       threads: { match },
       digestOf,
+      strays,
       tellOfNameless: (paths) => boxes.showForNames(paths),
       followDeletions: (spaceId) => fileEvents.emit("SPACE_CHANGED", spaceId, []),
     });

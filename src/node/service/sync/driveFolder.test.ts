@@ -401,6 +401,22 @@ test("a drive folder that the member moves to another place, with a link to it, 
   await expect.poll(() => servedIn(member, spaceId)).toEqual({ plan: 4 });
 });
 
+test("what some program saves under a space's old name stays there, and the member hears once where it belongs", async () => {
+  const { control, colleague, boxes, drive, RoomManager: rooms } = member;
+  await drive.start();
+  write("report", "first");
+  await settle(member);
+  await control.renameSpace(colleague, spaceId, "项目资料");
+  await rooms.getRoomListExceptTrashRoom({}, false);
+  await expect.poll(() => existsSync(join(member.folder, "项目资料/report")), patience).toBe(true);
+  for (const name of ["second", "third"]) {
+    write(name, name);
+    await settle(member);
+  }
+  expect(boxes).toMatchObject([{ message: "部分内容未上传", values: { x: "资料", y: "项目资料" } }]);
+  expect(namesIn(folder)).toEqual(["second", "third"]);
+});
+
 test("a folder of the member's own is not sent into a new space that is called the same", async () => {
   const { control, colleague, drive, vid } = member;
   await drive.start();

@@ -1,6 +1,6 @@
 import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { servedIn, settle, shortTimes } from "@/node/service/sync/drive.fixture";
 import { openMemberAt, type TestMember } from "@/node/service/member.fixture";
@@ -55,6 +55,7 @@ test("when the server comes back from its own backup, what was sent since goes u
   await work(client);
   const all = { same: 3, edited: 5, renamed: 3, new: 8, plans: -1, "plans/inner": 3, reports: -1, "reports/today": 8 };
   expect(await servedIn(client, spaceId)).toEqual(all);
-  expect(readdirSync(folder, { recursive: true }).toSorted()).toEqual([".Nimbra", ...Object.keys(all)].toSorted());
+  const here = readdirSync(folder, { recursive: true, encoding: "utf8" }).filter((path) => basename(path) !== ".Nimbra");
+  expect(new Set(here)).toEqual(new Set(Object.keys(all)));
   expect(readFileSync(join(folder, "edited"), "utf8")).toBe("newer");
 });

@@ -1,0 +1,47 @@
+import { basename, join } from "node:path";
+import type { Preference } from "@/common/node/Preference";
+import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
+import type { OwnFolders } from "@/node/service/copies/OwnFolders";
+import type { FileUtils } from "@/node/service/disk/FileUtils";
+import { listNames } from "@/node/service/disk/Stats";
+import type { DriveBoxes } from "@/node/service/sync/DriveBoxes";
+
+type StrayEntriesParts = {
+  readonly disk: Pick<FileUtils, "localPath">;
+  readonly folders: Pick<OwnFolders, "isMembersOwn">;
+  readonly boxes: Pick<DriveBoxes, "isSilent" | "showForStray">;
+  readonly preference: Pick<Preference, "get" | "set">;
+};
+
+const toldKey = "told_stray_entries";
+
+/**
+ * What members and their programs put beside the spaces' folders goes nowhere. It may be private, so it stays there; but they may believe that
+ * it goes up, as where a colleague has renamed the space and some program still saves under the old name.
+ */
+export class StrayEntries {
+  /** Of which space each folder has been since the program has started. */
+  private readonly owners = new Map<string, string>();
+
+  constructor(private readonly parts: StrayEntriesParts) {}
+
+  /** Each is told of once, also by later starts. `moved` are folders that the program is about to put back. */
+  async tell(company: string, rooms: readonly RoomItem[], moved: ReadonlySet<string>): Promise<void> {
+    const { disk, folders, boxes, preference } = this.parts;
+    const places = new Map(rooms.map((room) => [room.roomId, disk.localPath(room)]));
+    for (const [id, path] of places) this.owners.set(path, id);
+    if (boxes.isSilent) return;
+    const known = new Set([...places.values(), ...moved]);
+    const strays: string[] = [];
+    for (const name of await listNames(company).catch(() => [])) {
+      const path = join(company, name);
+      if (!known.has(path) && (await folders.isMembersOwn(path).catch(() => false))) strays.push(path);
+    }
+    if (strays.length === 0) return;
+    const told = new Set(await preference.get<readonly string[]>(toldKey));
+    const fresh = strays.filter((path) => !told.has(path));
+    if (fresh.length === 0) return;
+    await preference.set(toldKey, [...told, ...fresh]);
+    for (const path of fresh) boxes.showForStray(basename(path), basename(places.get(this.owners.get(path) ?? "") ?? ""));
+  }
+}
