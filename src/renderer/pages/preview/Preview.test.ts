@@ -87,6 +87,22 @@ test("the keys go from picture to picture and end at the last one; a file that g
   expect([title(), listed()]).toEqual([undefined, []]);
 });
 
+test("Esc closes the panel at the side first, and then the window", async () => {
+  const { root, bridge, press } = await openPreview(["a1.png"], "a1.png");
+  const seen = (): readonly unknown[] => [
+    root.querySelector(".nb_preview_panel") !== null,
+    bridge.sent.some(([name, command]) => name === "CommonWindowController.invoke" && command === "closeWindow"),
+  ];
+  root.querySelector<HTMLElement>("[aria-label=更多]")?.click();
+  await flushPromises();
+  [...document.querySelectorAll<HTMLElement>("[role=menuitem]")].find((one) => one.textContent?.includes("历史记录"))?.click();
+  await expect.poll(seen).toEqual([true, false]);
+  await press("Escape");
+  expect(seen()).toEqual([false, false]);
+  await press("Escape");
+  expect(seen()).toEqual([false, true]);
+});
+
 test("the list is read as far as it takes: down to the file on view, and on to the next picture", async () => {
   const texts = Array.from({ length: 900 }, (_, at) => `${at + 10}.txt`);
   const names = ["a1.png", ...texts.slice(0, 300), "b2.png", ...texts.slice(300), "c3.png"];
