@@ -128,9 +128,11 @@ test("a space that is dragged stands in its new place at once, and goes back whe
   const drag = async (from: number, to: number): Promise<readonly unknown[]> => {
     const item = (at: number) => root.querySelector(`#commonSpaceItem${at}`)?.closest("li");
     item(from)?.dispatchEvent(new Event("dragstart"));
-    const over = Object.assign(new Event("dragover", { cancelable: true }), { clientY: 1 });
-    item(to)?.dispatchEvent(over);
-    item(to)?.dispatchEvent(new Event("drop", { cancelable: true }));
+    document.elementFromPoint = () => item(to) ?? null;
+    // The list has scrolled by itself: the browser still names the row that was there before.
+    const isTaken = (type: string) =>
+      item(from)?.dispatchEvent(Object.assign(new Event(type, { cancelable: true }), { clientY: 1 })) === false;
+    expect([isTaken("dragenter"), isTaken("drop")]).toEqual([true, true]);
     item(from)?.dispatchEvent(new Event("dragend"));
     await flushPromises();
     return names().slice(2);

@@ -1,6 +1,7 @@
 import { shallowRef } from "vue";
 import type { SpaceItem } from "@/common/contract/spaceItem";
 import { useMessages } from "@/renderer/components/overlay/overlays";
+import { useDragPoint, type DragPoint } from "@/renderer/components/useDragPoint";
 import { isPinned, placesOf, useSpacePlaces } from "@/renderer/pages/index/leftBar/useSpacePlaces";
 import { usePlatform } from "@/renderer/platform/platform";
 import { partition, sortAll } from "@/renderer/items/SpaceSortHelper";
@@ -13,7 +14,9 @@ function moveSpace(group: readonly SpaceItem[], moved: SpaceItem, beside: SpaceI
   return at < 0 ? group : others.toSpliced(isAfter ? at + 1 : at, 0, moved);
 }
 
-/** The member puts the shared spaces in an order of their own, each within its group. */
+type Place = { readonly space: SpaceItem; readonly isAfter: boolean };
+
+/** The member puts the shared spaces in an order of their own, each within its group. Rows name theirs by `data-space-id`. */
 export function useSpaceDrag() {
   const { Api } = usePlatform();
   const store = useStore();
@@ -22,7 +25,20 @@ export function useSpaceDrag() {
 
   const dragged = shallowRef<SpaceItem>();
   /** Where it would go now. */
-  const target = shallowRef<{ readonly id: string; readonly isAfter: boolean }>();
+  const target = shallowRef<Place>();
+  const drags = useDragPoint(mark);
+
+  function placeAt(point: DragPoint): Place | undefined {
+    const row = drags.elementAt(point)?.closest<HTMLElement>("[data-space-id]");
+    const space = row && store.state.folder.spaceList.find(({ id }) => id === row.dataset["spaceId"]);
+    if (!space || !dragged.value || isPinned(dragged.value) !== isPinned(space)) return undefined;
+    const { top, height } = row.getBoundingClientRect();
+    return { space, isAfter: point.clientY > top + height / 2 };
+  }
+  function mark(point: DragPoint): void {
+    const place = placeAt(point);
+    if (place?.space.id !== target.value?.space.id || place?.isAfter !== target.value?.isAfter) target.value = place;
+  }
 
   async function reorder(moved: SpaceItem, beside: SpaceItem, isAfter: boolean): Promise<void> {
     const { top, normal } = partition(sortAll(store.getters.folder_spaceListWithoutPersonalSpace));
@@ -47,13 +63,19 @@ export function useSpaceDrag() {
     toast({ type: "error", message: "操作失败，请稍候重试" });
   }
 
+  function dragover(event: DragEvent): void {
+    if (!dragged.value) return;
+    drags.note(event);
+    mark(event);
+    if (target.value) event.preventDefault();
+  }
+
   function end(): void {
+    drags.note();
     dragged.value = undefined;
     target.value = undefined;
     store.commit("folder_setSpaceListDragStatus", { status: false });
   }
-
-  const canTake = (space: SpaceItem): boolean => dragged.value !== undefined && isPinned(dragged.value) === isPinned(space);
 
   return {
     target,
@@ -66,18 +88,14 @@ export function useSpaceDrag() {
         dragged.value = space;
         store.commit("folder_setSpaceListDragStatus", { status: true });
       },
-      dragover(event: DragEvent): void {
-        if (!canTake(space)) return;
-        event.preventDefault();
-        const { top, height } = (event.currentTarget as HTMLElement).getBoundingClientRect();
-        const isAfter = event.clientY > top + height / 2;
-        if (target.value?.id !== space.id || target.value.isAfter !== isAfter) target.value = { id: space.id, isAfter };
-      },
+      dragenter: dragover, // all that is heard of a pointer that rests from there on
+      dragover,
       drop(event: DragEvent): void {
         const { value: moved } = dragged;
-        if (!moved || !canTake(space)) return;
+        const place = placeAt(event);
+        if (!moved || !place) return;
         event.preventDefault();
-        void reorder(moved, space, target.value?.isAfter ?? false);
+        void reorder(moved, place.space, place.isAfter);
       },
       dragend: end,
     }),
