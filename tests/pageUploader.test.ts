@@ -42,9 +42,9 @@ test("a page puts a file into a space by itself, over a block that is lost on th
     const shares = [];
     const owner = ${JSON.stringify({ corp_id: corpId, vid, space_id: spaceId })};
     const attachments = new Attachments(window.desktop.getGlobal("serverBase"), owner);
-    return [await attachments.send(new File([bytes], "附件.bin"), (share) => shares.push(share)), shares];
+    return [await attachments.send(new File([bytes], "附件 1.bin"), (share) => shares.push(share)), shares];
   })()`);
-  expect((await control.filesOf(vid, spaceId)).find(({ name }) => name === "附件.bin")).toMatchObject({ id });
+  expect((await control.filesOf(vid, spaceId)).find(({ name }) => name === "附件 1.bin")).toMatchObject({ id });
   const sha = createHash("sha1").update(bytes).digest("hex");
   expect(await control.contentOf(id)).toMatchObject({ sizeBytes: bytes.length, sha });
   expect(shares.at(-1)).toBe(1); // of the ring around its icon

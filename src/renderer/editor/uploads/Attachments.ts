@@ -1,3 +1,4 @@
+import { encodeForm } from "@/common/encodeForm";
 import { Vorlix_FileCreateFunc } from "@/common/wire/files";
 import { CargonWebUploader } from "@/renderer/uploader/CargonWebUploader";
 import type { CargonFile } from "@/renderer/uploader/CargonFile";
@@ -70,7 +71,8 @@ export class Attachments {
     };
     const reply = await fetch(`${this.serverBase}/cgi-bin/disk/filecreate`, {
       method: "POST",
-      body: new URLSearchParams(fields),
+      headers: { "Content-Type": "application/x-www-form-urlencoded" },
+      body: encodeForm(fields), // URLSearchParams would write a blank as "+"
     });
     if (!reply.ok) throw new Error(`http,${reply.status}`);
     const { head, body } = (await reply.json()) as Reply;
