@@ -67,20 +67,33 @@ export class TestDisplay {
     this.send(events.buttonRelease, button, 0, 0, 0, 0);
   }
 
-  /** Holds the button until `check` passes: the browser may be late to hand the pointer on. */
-  async drag(from: Point, to: Point, check: () => void | Promise<void>): Promise<void> {
+  /**
+   * Holds the button until `check` passes: the browser may be late to hand the pointer on. A busy page hears only of the last
+   * place, and what it first sees outside its window it never drags: until `hasBegun` passes the pointer stays near.
+   */
+  async drag(
+    from: Point,
+    to: Point,
+    check: () => void | Promise<void>,
+    hasBegun: () => void | Promise<void> = () => {},
+  ): Promise<void> {
     this.send(events.motion, 0, 0, 0, ...from);
     await sleep(50);
-    await this.whilePressed(() =>
-      eventually(async () => {
+    await this.whilePressed(async () => {
+      await eventually(async () => {
+        this.nudge([from[0] + 10, from[1]]);
+        await sleep(30);
+        await hasBegun();
+      });
+      await eventually(async () => {
         for (const part of [0.2, 0.6, 1]) {
           await sleep(30);
           this.send(events.motion, 0, 0, 0, from[0] + (to[0] - from[0]) * part, from[1] + (to[1] - from[1]) * part);
         }
         await sleep(50);
         await check();
-      }),
-    );
+      });
+    });
     this.nudge(to); // shows the page that the button is up
   }
 

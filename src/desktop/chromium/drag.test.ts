@@ -50,8 +50,10 @@ test("a file goes from a page into another program, and within our own windows w
   const source = await open(fixture, 50, "move");
   const own = await open(fixture, 400, "move");
   const foreign = await open(other, 750, "copy");
+  let begun = 0;
   const ends: number[] = [];
   const undo = fixture.desktop.channels.on("drag", ({ window }) => {
+    begun++;
     const icon = join(fixture.folder, "icon.svg");
     void fixture.desktop.drag.start(window, { file, icon, data: { nb_ids: '["1"]' } }).then(() => ends.push(1));
   });
@@ -64,7 +66,12 @@ test("a file goes from a page into another program, and within our own windows w
     const count = ends.length;
     await target.page.run("window.looks = 0");
     const from = [70 + 30 * count, 150] as const; // two presses in one place are a double click
-    await display.drag(from, [x, 300], async () => expect(await target.page.run("window.looks")).toBeGreaterThan(0));
+    await display.drag(
+      from,
+      [x, 300],
+      async () => expect(await target.page.run("window.looks")).toBeGreaterThan(0),
+      () => expect(begun).toBe(count + 1),
+    );
     await eventually(async () => expect(await target.page.run("window.dropped")).toEqual(["会议 #1.txt", '["1"]']));
     await eventually(() => expect(ends).toHaveLength(count + 1));
   }
