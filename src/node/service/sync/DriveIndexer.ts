@@ -258,7 +258,7 @@ export class DriveIndexer {
     const wanted: string[] = [];
     for (const path of paths) {
       // The server's file may have come there meanwhile: then the member's has another name.
-      if (await this.findCopy(path)) continue;
+      if (await this.findCopy(await this.parts.local.disk.findSpelling(path))) continue;
       if ((await DriveFileFilter.filter(path)) && (await this.isFree(path))) wanted.push(path);
     }
     if (wanted.length === 0) return;
