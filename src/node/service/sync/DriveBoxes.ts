@@ -13,6 +13,8 @@ const inItsFolder = (path: string): string => join(basename(dirname(path)), base
 
 /** A box has to fit on the screen. */
 const mostNamed = 5;
+const inLines = (names: readonly string[]): string =>
+  [...names.slice(0, mostNamed), ...(names.length > mostNamed ? ["…"] : [])].join("\n");
 
 const onlyInClient = "该操作须在客户端进行";
 
@@ -143,9 +145,14 @@ export class DriveBoxes {
     this.askInRow("olderCopy", folder);
   }
 
-  /** It lies beside the spaces' folders, perhaps where that of a space was which is called `spaceName` by now. */
-  showForStray(name: string, spaceName: string): void {
-    this.askInRow(spaceName === "" ? "stray" : "formerName", name, spaceName);
+  /** They lie beside the spaces' folders. */
+  showForStrays(names: readonly string[]): void {
+    this.askInRow("stray", inLines(names));
+  }
+
+  /** It lies where the folder of a space was which is called `spaceName` by now. */
+  showForFormerName(name: string, spaceName: string): void {
+    this.askInRow("formerName", name, spaceName);
   }
 
   private askInRow(name: DriveBox, x: string, y?: string): void {
@@ -191,8 +198,7 @@ export class DriveBoxes {
   private async askWhere(name: DriveBox, paths: readonly string[]): Promise<void> {
     const { privateFolder } = this;
     const shown = paths.map((path) => (privateFolder.holds(path) ? privateFolder.describe(path) : inItsFolder(path)));
-    const others = paths.length > mostNamed ? ["…"] : [];
-    const answer = await this.ask(name, [...shown.slice(0, mostNamed), ...others].join("\n"));
+    const answer = await this.ask(name, inLines(shown));
     if (answer !== 1) return;
     await this.invokeShell("mainService.showInFolder", [paths[0]!]).catch((error: unknown) =>
       this.log.warn("a member's version is not shown", paths[0], error),

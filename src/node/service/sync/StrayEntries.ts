@@ -9,7 +9,7 @@ import type { DriveBoxes } from "@/node/service/sync/DriveBoxes";
 type StrayEntriesParts = {
   readonly disk: Pick<FileUtils, "localPath">;
   readonly folders: Pick<OwnFolders, "isMembersOwn">;
-  readonly boxes: Pick<DriveBoxes, "isSilent" | "showForStray">;
+  readonly boxes: Pick<DriveBoxes, "isSilent" | "showForStrays" | "showForFormerName">;
   readonly preference: Pick<Preference, "get" | "set">;
 };
 
@@ -42,6 +42,9 @@ export class StrayEntries {
     const fresh = strays.filter((path) => !told.has(path));
     if (fresh.length === 0) return;
     await preference.set(toldKey, [...told, ...fresh]);
-    for (const path of fresh) boxes.showForStray(basename(path), basename(places.get(this.owners.get(path) ?? "") ?? ""));
+    const spaceOf = (path: string): string => basename(places.get(this.owners.get(path) ?? "") ?? "");
+    const others = fresh.filter((path) => spaceOf(path) === "");
+    if (others.length > 0) boxes.showForStrays(others.map((path) => basename(path)));
+    for (const path of fresh) if (spaceOf(path) !== "") boxes.showForFormerName(basename(path), spaceOf(path));
   }
 }

@@ -417,6 +417,15 @@ test("what some program saves under a space's old name stays there, and the memb
   expect(namesIn(folder)).toEqual(["second", "third"]);
 });
 
+test("what the member has put beside the spaces' folders is named in one message", async () => {
+  const { boxes, drive } = member;
+  await drive.start();
+  await settle(member);
+  for (const name of ["a.txt", "b.txt"]) writeFileSync(join(member.folder, name), name);
+  drive.compareAll();
+  await expect.poll(() => boxes, patience).toMatchObject([{ values: { x: "a.txt\nb.txt" } }]);
+});
+
 test("a folder of the member's own is not sent into a new space that is called the same", async () => {
   const { control, colleague, drive, vid } = member;
   await drive.start();
