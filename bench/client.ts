@@ -67,7 +67,7 @@ async function* measureRequests(): AsyncGenerator<Figure> {
       shares.push(rate / bareRate);
     }
     yield { name: "requests a second to the drive service", value: median(ours), unit: "requests" };
-    yield { name: "  against the bare HTTP client", value: median(shares), unit: "times", least: 0.5 };
+    yield { name: "  against the bare HTTP client", value: median(shares), unit: "times", least: 0.7 };
   } finally {
     for (const peer of [server, shell]) peer.disconnect();
     await rm(folder, { recursive: true });

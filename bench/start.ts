@@ -30,7 +30,7 @@ export async function* measureStart(): AsyncGenerator<Figure> {
       ratios.push(nimbra.readyMs / (await startBareChromium(bareProfile)));
     }
     yield { name: "second start until the main window shows", value: median(ours), unit: "ms" };
-    yield { name: "  against a bare Chromium start with one page", value: median(ratios), unit: "times", most: 1.5 };
+    yield { name: "  against a bare Chromium start with one page", value: median(ratios), unit: "times", most: 1.35 };
 
     const nimbra = await startNimbra({ profile });
     try {

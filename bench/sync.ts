@@ -127,7 +127,7 @@ type Tool = { readonly name: string; readonly command: [string, ...string[]]; re
 /** Those that are installed. Some need a copy to compare with. */
 async function otherTools(tree: string, copy: string): Promise<readonly Tool[]> {
   const has = (name: string): boolean => spawnSync(name, [name === "unison" ? "-version" : "--version"]).status === 0;
-  const tools: Tool[] = [{ name: "find -printf", command: ["find", tree, "-printf", "%p %s %T@ %i\\n"], most: 3 }];
+  const tools: Tool[] = [{ name: "find -printf", command: ["find", tree, "-printf", "%p %s %T@ %i\\n"], most: 2.5 }];
   if (has("rsync") || has("unison")) await run("cp", "-a", tree, copy);
   if (has("rsync")) tools.push({ name: "rsync -an", command: ["rsync", "-an", `${tree}/`, copy] });
   if (has("unison")) tools.push({ name: "unison", command: ["unison", tree, copy, "-batch", "-silent"], most: 1 });

@@ -120,9 +120,9 @@ async function* measureLarge({ mainWindow, control, profile, drive, folder, vid,
   } finally {
     clearInterval(watching);
   }
-  yield { name: "1 GiB down, against curl and openssl", value: median(downs), unit: "times", most: 1.3 };
+  yield { name: "1 GiB down, against curl and openssl", value: median(downs), unit: "times", most: 1.2 };
   yield { name: "  when their file is to outlive a power cut, as ours", value: median(flushedDowns), unit: "times" };
-  yield { name: "1 GiB up, against digests, openssl and curl", value: median(ups), unit: "times", most: 1.7 };
+  yield { name: "1 GiB up, against digests, openssl and curl", value: median(ups), unit: "times", most: 1.4 };
   yield { name: "memory of the service meanwhile, above idle", value: most - idle, unit: "MB", most: 150 };
 }
 

@@ -8,12 +8,13 @@ export const rowOf = (page: Page, name: string) =>
   page.locator("[role=row]", { has: page.locator("[data-name]").and(page.getByText(name, { exact: true })) });
 
 /** Where it stands. A list that is drawn anew has no place for a moment. */
-export const boxOf = (place: Locator) =>
-  vi.waitFor(async () => {
+export async function boxOf(place: Locator) {
+  for (;;) {
+    await place.waitFor();
     const box = await place.boundingBox();
-    if (!box) throw new Error("it is not on view");
-    return box;
-  });
+    if (box) return box;
+  }
+}
 
 /** Takes the place of the system's programs: notes what they are given. */
 export async function catchOpenedFiles(folder: string): Promise<() => Promise<string>> {
