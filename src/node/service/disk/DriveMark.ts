@@ -1,4 +1,4 @@
-import { open, readFile, rename } from "node:fs/promises";
+import { open, readFile, rename, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { markerName } from "@/common/node/encodeFileName";
 import { orNothing } from "@/common/node/orNothing";
@@ -18,7 +18,10 @@ export async function readDriveMark(root: string): Promise<DriveMark> {
   return { id, counts: readCounts(counts) };
 }
 
-/** In one step, and on the disk before anybody relies on it: a power cut must not make the folder look older than it is. */
+/**
+ * In one step, and on the disk before anybody relies on it: a power cut must not make the folder look older than it is. Fails when another
+ * drive folder has come there meanwhile: with this mark it would pass for the one that is gone, and what it lacks for deleted.
+ */
 export async function writeDriveMark(root: string, { id, counts }: DriveMark): Promise<void> {
   const path = join(root, markerName);
   const draft = `${path}.new`;
@@ -28,6 +31,11 @@ export async function writeDriveMark(root: string, { id, counts }: DriveMark): P
     await file.sync();
   } finally {
     await file.close();
+  }
+  const present = await readDriveMark(root); // once the draft is there: it can be renamed only in its own folder
+  if (present.id !== "" && present.id !== id) {
+    await rm(draft, { force: true });
+    throw new Error("another drive folder has come");
   }
   await rename(draft, path);
   await syncFolder(root);

@@ -20,6 +20,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import { setLogSink } from "@/common/logsink";
 import { encodeFileName } from "@/common/node/encodeFileName";
 import { openTestDisk } from "@/node/service/disk/disk.fixture";
+import { readDriveMark, writeDriveMark } from "@/node/service/disk/DriveMark";
 import { ExtendedAttributeHelper } from "@/node/service/disk/ExtendedAttributeHelper";
 import { FileUtils } from "@/node/service/disk/FileUtils";
 import { FsChecksum } from "@/node/service/disk/FsChecksum";
@@ -147,6 +148,15 @@ test("what a copy to another disk has left there when the program was killed goe
   writeFileSync(at("space/a.txt"), "a");
   await files.giveFreely(at("space/a.txt"), join(folder, "a.txt"));
   expect(readdirSync(folder).toSorted()).toEqual(["a(1).txt", "a.txt"]);
+});
+
+test("a drive folder that comes back at this moment keeps its own mark", async () => {
+  await writeDriveMark(drive, { id: "own", counts: { 1: 7 } });
+  await expect(writeDriveMark(drive, { id: "other", counts: { 1: 8 } })).rejects.toThrow("another drive folder");
+  expect([await readDriveMark(drive), readdirSync(drive).toSorted()]).toEqual([
+    { id: "own", counts: { 1: 7 } },
+    [".Nimbra", "space"],
+  ]);
 });
 
 test("thousands of copies take their turns: each needs memory", async () => {
