@@ -424,7 +424,7 @@ export type Notification = { readonly title: string; readonly body: string; read
 
 export interface SystemShell {
   openExternal(url: string): Promise<void>;
-  /** The same for an address with a secret: no other account of the machine gets to see it. */
+  /** The same for an address that holds a secret, also one that doesn't look it: no other account of the machine gets to see it. */
   openUnseen(url: string): Promise<void>;
   openPath(path: string): Promise<void>;
   showInFolder(path: string): Promise<void>;

@@ -25,6 +25,11 @@ const hidden = [
   },
   { name: "what opens a shared file", text: `{share_code:'s1',shareCode:'s2'}`, want: "{share_code:***,shareCode:***}" },
   {
+    name: "share codes and signatures in addresses",
+    text: "/doc/scrivo/word?docid=w2_1&scode=s1 /disk/s?k=c1 ?url=%2Fs%3Fk%3Dc2&b /a?X-Amz-Signature=f0&b=1 /a?sig=f1",
+    want: "/doc/scrivo/word?docid=w2_1&scode=*** /disk/s?k=*** ?url=%2Fs%3Fk%3D***&b /a?X-Amz-Signature=***&b=1 /a?sig=***",
+  },
+  {
     name: "what opens stored content",
     text: `{uploadFileKey:'a',fileInfoEncryKey:'b'}`,
     want: "{uploadFileKey:***,fileInfoEncryKey:***}",
@@ -44,5 +49,6 @@ const shown = [
   `{code:'ENOENT',ret:-5004}`,
   `{token:undefined,vlSid:''}`,
   "barcode=1 inside: 2",
+  "/board/channel?k=1&design=2",
 ];
 test.each(shown)("leaves %s", (text) => expect(hideSecrets(text)).toBe(text));

@@ -1,10 +1,10 @@
-/** The end of a name says it: `vlSkey`, `nimbra_ticket`, `httpIpcToken`, `proxyPassword`. */
+/** The end of a name says it: `vlSkey`, `nimbra_ticket`, `httpIpcToken`, `proxyPassword`. A share link ends with "/s?k=" and its code. */
 const names =
-  "sid|skey|ukey|encry_?key|file_?key|content_?key|ticket|pwd|passw(?:or)?d|cookies?|cookie_?value|token|secret|vcode|share_?code|authorization|(?<!\\w)code";
+  "sid|skey|ukey|encry_?key|file_?key|content_?key|ticket|pwd|passw(?:or)?d|cookies?|cookie_?value|token|secret|vcode|share_?code|authorization|(?<!\\w)s?code|(?<!\\w)sig(?:n(?:ature)?)?|(?<=(?:/|%2F)s(?:\\?|%3F))k";
 const mark = "\\\\*[\"'`]"; // as written in JSON text that lies in JSON text
 
 /** The parts of a line come with a zero byte between them: the secret may be the next one. */
-const separator = `(?:${mark})?\\s*(?:,\\s*(?:${mark})?value(?:${mark})?\\s*)?[:=]\\s*\\0?`;
+const separator = `(?:${mark})?\\s*(?:,\\s*(?:${mark})?value(?:${mark})?\\s*)?(?:[:=]|%3D)\\s*\\0?`;
 const quoted = `(?<mark>${mark})[\\s\\S]*?(?:(?<!\\\\)\\k<mark>|(?=\\[sub ?log)|$)`;
 const list = "[[{][^\\]}]*[\\]}]?";
 const bare = "(?:(?:basic|bearer)\\s+)?[^\\s\\0,;&\"'`\\\\)}\\]]+";

@@ -44,22 +44,29 @@ const askAs = async (uid: number, address: string): Promise<number> => {
   return Number((await promisify(execFile)(process.execPath, ["-e", script, address], { uid, gid: uid, cwd: "/" })).stdout);
 };
 
-test("an address with a secret reaches the browser, and nobody who reads what programs are started with", async () => {
-  const opened = install("xdg-open", 0);
-  const secret = "https://example.com/?token=secret";
-  await new LinuxShell(new Set(["https:"]), "zh-CN").openUnseen(secret);
-  const [address = ""] = opened();
-  expect(address).toMatch(/^http:\/\/127\.0\.0\.1:/);
-  if (process.getuid?.() === 0) expect(await askAs(65_534, address)).toBe(403);
-  const answer = await fetch(address, { redirect: "manual" });
-  expect([answer.status, answer.headers.get("location")]).toEqual([302, secret]);
-  expect((await fetch(new URL("/", address))).status).toBe(403);
-});
+test.each(["?token=secret", "cgi-bin/doc/scrivo/word?docid=w2_1&scode=secret", "cgi-bin/disk/s?k=secret"])(
+  "an address with a secret reaches the browser, and nobody who reads what programs are started with: %s",
+  async (page) => {
+    const opened = install("xdg-open", 0);
+    const secret = `https://example.com/${page}`;
+    await new LinuxShell(new Set(["https:"]), "zh-CN").openExternal(secret);
+    const [address = ""] = opened();
+    expect(address).toMatch(/^http:\/\/127\.0\.0\.1:/);
+    if (process.getuid?.() === 0) expect(await askAs(65_534, address)).toBe(403);
+    const answer = await fetch(address, { redirect: "manual" });
+    expect([answer.status, answer.headers.get("location")]).toEqual([302, secret]);
+    expect((await fetch(new URL("/", address))).status).toBe(403);
+  },
+);
 
-test("a browser that can't reach us gets the address itself", async () => {
+test("a browser that can't reach us gets the address itself, also when we end first", async () => {
   const opened = install("xdg-open", 0);
   await new LinuxShell(new Set(["https:"]), "zh-CN", 3_000, 50).openUnseen("https://example.com/?a=1");
   await expect.poll(opened).toEqual(["https://example.com/?a=1"]);
+  const ending = new LinuxShell(new Set(["https:"]), "zh-CN");
+  await ending.openUnseen("https://example.com/?a=2");
+  ending.close();
+  await expect.poll(opened).toEqual(["https://example.com/?a=2"]);
 });
 
 test("a file is shown by the file manager; where there is none, its folder is opened", async () => {

@@ -3,6 +3,7 @@ import { readFile, statfs } from "node:fs/promises";
 import { dirname, extname, isAbsolute, join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { promisify } from "node:util";
+import { hideSecrets } from "@/common/logsink/hideSecrets";
 import { findFileIcon } from "@/desktop/system/fileIcon";
 import { dataFolders, mimeType } from "@/desktop/system/sharedData";
 import { Notifications } from "@/desktop/system/notifications";
@@ -14,6 +15,8 @@ const run = promisify(execFile);
 /** The desktop's own programs, always started with a list of arguments: nothing here passes through a command line. */
 export class LinuxShell implements SystemShell {
   private readonly notifications = new Notifications();
+  /** Ends each wait for a browser. */
+  private readonly awaited = new Set<() => void>();
 
   constructor(
     /** With their colon, as `URL.protocol` has them. Everything else is refused. */
@@ -26,11 +29,17 @@ export class LinuxShell implements SystemShell {
   ) {}
 
   async openExternal(url: string): Promise<void> {
-    await this.open(this.allowed(url));
+    const address = this.allowed(url);
+    if (/^https?:/.test(address) && hideSecrets(address) !== address) await this.openUnseen(address);
+    else await this.open(address);
   }
 
   async openUnseen(url: string): Promise<void> {
-    await openUnseen(this.allowed(url), (address) => this.open(address), this.browserLimitMs);
+    const end = await openUnseen(this.allowed(url), (address) => this.open(address));
+    this.awaited.add(end);
+    setTimeout(() => {
+      if (this.awaited.delete(end)) end();
+    }, this.browserLimitMs).unref();
   }
 
   async openPath(path: string): Promise<void> {
@@ -72,9 +81,11 @@ export class LinuxShell implements SystemShell {
     return this.notifications.notify(notification);
   }
 
-  /** Nobody would hear a click on what is still shown. */
+  /** Nobody would hear a click on what is still shown, or answer a browser that is still starting. */
   close(): void {
     this.notifications.close();
+    for (const end of this.awaited) end();
+    this.awaited.clear();
   }
 
   private allowed(url: string): string {

@@ -5,9 +5,10 @@ import { closeAtOnce, listenOnLoopback } from "@/desktop/loopbackServer";
 
 /**
  * Opens an address that may hold a secret. Every account of the machine can read what a program is started with: it gets an address of
- * ours, which leads on for our own user alone. A browser that has not come by then can't reach it, and gets the address itself.
+ * ours, which leads on for our own user alone. A browser that has not come when the answer is called can't reach it, and gets the address
+ * itself.
  */
-export async function openUnseen(url: string, open: (address: string) => Promise<void>, browserLimitMs: number): Promise<void> {
+export async function openUnseen(url: string, open: (address: string) => Promise<void>): Promise<() => void> {
   const path = `/${randomBytes(24).toString("base64url")}`;
   let isReached = false;
   const server = createServer((request, response) => {
@@ -25,8 +26,8 @@ export async function openUnseen(url: string, open: (address: string) => Promise
     throw error;
   }
   server.unref();
-  setTimeout(() => {
+  return () => {
     closeAtOnce(server);
     if (!isReached) open(url).catch(() => {}); // it has just opened one
-  }, browserLimitMs).unref();
+  };
 }
