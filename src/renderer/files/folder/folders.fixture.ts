@@ -36,6 +36,8 @@ export function createFakeFolders(folders: Record<string, readonly FileRow[]>) {
   /** Folders whose list has never come: they hold what other lists have named. */
   const unread = new Set<string>();
   let answerOfServer: () => Promise<number> = async () => 0;
+  /** Happens when the stored rows have been read and the page does not have them yet. */
+  let onTheWay = (): void => {};
 
   function list(folderId: string, offset: number, pageSize: number, isAscending: boolean, ret = 0) {
     const rows = [...(folders[folderId] ?? [])].sort((a, b) => a.name.localeCompare(b.name) * (isAscending ? 1 : -1));
@@ -59,7 +61,9 @@ export function createFakeFolders(folders: Record<string, readonly FileRow[]>) {
     }
     if (name === "listFileInDirByOrderTypeInLocalDB") {
       const [offset, pageSize, , isAscending] = rest as unknown as [number, number, number, boolean];
-      return list(folderId, offset, pageSize, isAscending);
+      const answer = list(folderId, offset, pageSize, isAscending);
+      onTheWay();
+      return answer;
     }
     if (name === "listFileRemoteIdByParentIdAndCondition") {
       const [id, , isAscending] = args as [string, number, boolean];
@@ -67,7 +71,14 @@ export function createFakeFolders(folders: Record<string, readonly FileRow[]>) {
     }
     return undefined;
   };
-  return { folders, unread, service, asked, answerFromServer: (answer: () => Promise<number>) => (answerOfServer = answer) };
+  return {
+    folders,
+    unread,
+    service,
+    asked,
+    answerFromServer: (answer: () => Promise<number>) => (answerOfServer = answer),
+    meetAnswer: (happen: () => void) => (onTheWay = happen),
+  };
 }
 
 /** A page that shows one of the folders and nothing else. */

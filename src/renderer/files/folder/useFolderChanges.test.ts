@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { watch } from "vue";
-import { VersionState } from "@/common/constants/fileItem";
+import { TransformSubState, VersionState } from "@/common/constants/fileItem";
 import { createFakeFolders, openFolderView, storedRow, storedRows } from "@/renderer/files/folder/folders.fixture";
 import { changeItem } from "@/renderer/files/folder/mergeRows";
 import { useFolderChanges } from "@/renderer/files/folder/useFolderChanges";
@@ -33,6 +33,18 @@ test("a file that is no longer kept here stays what the member has just made of 
   const states = { versionState: VersionState.Not_Synced_Download, transformState: 0, transformSubState: 0 };
   platform.Sse.emit("MSG_FILE_FILE_UPDATE", [{ local_id, ...states }]);
   expect(view.children.value[1]).toMatchObject({ name: "00001.txt", star: true, ...states });
+});
+
+test("a state that is told while older rows are on their way to the page shows in the end", async () => {
+  const { platform, view, fake, tellStored } = await openLiveFolder();
+  const added = storedRow("new 20", { transformSubState: TransformSubState.Uploading });
+  const sent = { ...added, transformSubState: TransformSubState.Idle };
+  fake.folders["a"] = [added];
+  fake.meetAnswer(() => {
+    if (fake.folders["a"]?.[0] === added) platform.Sse.emit("MSG_FILE_FILE_UPDATE", (fake.folders["a"] = [sent]));
+  });
+  tellStored(["a"]);
+  await expect.poll(() => view.children.value[0], { timeout: 3_000 }).toMatchObject({ name: "new 20", transformSubState: 1 });
 });
 
 test("a colleague's change shows once the store has it, and no page asks the server; removals show sooner, and together", async () => {

@@ -97,7 +97,12 @@ export function useFolderView(host: FolderViewHost): FolderView {
   const toItems = (rows: readonly FileRow[]): readonly UIFileItem[] =>
     mergeRows(children.value, rows, { corpId: Logic.getCorpInfo().corpid });
 
-  const changeRows: FolderView["changeRows"] = (change) => show(children.value.flatMap((row) => change(row) ?? []));
+  /** An answer of the store that is on its way meanwhile may be older than the change, and would undo it for good. */
+  let changes = 0;
+  const changeRows: FolderView["changeRows"] = (change) => {
+    changes++;
+    show(children.value.flatMap((row) => change(row) ?? []));
+  };
 
   const addRows: FolderView["addRows"] = (rows) => {
     const known = new Set(children.value.map(({ fileItemId }) => fileItemId));
@@ -192,12 +197,21 @@ export function useFolderView(host: FolderViewHost): FolderView {
     void wish(more).catch((error: unknown) => logger.error("the stored folder could not be read", error));
   watch(isFrozen, (isStill) => !isStill && readInBackground({}));
 
+  let soonTimer: ReturnType<typeof setTimeout> | undefined;
+  function readSoon(): void {
+    clearTimeout(soonTimer);
+    soonTimer = setTimeout(readInBackground, refreshMs, { again: true });
+  }
+  onScopeDispose(() => clearTimeout(soonTimer));
+
   /** Nothing when the member has gone on meanwhile, or has chosen another order. */
   async function read(offset: number, pageSize: number): Promise<FolderListing | undefined> {
     const asked = wanted;
     const order = host.order();
     const request = { spaceId: asked.topId, fatherId: asked.id, offset, pageSize, ...order };
+    const changesBefore = changes;
     const answer = await Api.listFileInDirByOrderTypeInLocalDB(request);
+    if (changes !== changesBefore) readSoon();
     if (asked !== wanted || !isInOrder(order)) return undefined;
     isWhole.value = answer?.isWhole ?? false;
     return answer;

@@ -29,7 +29,6 @@ export function useLiveRows({ children, changeRows, addRows, belongsHere, isFroz
 
   function update(rows: ReadonlyArray<FileRow | RowStates>): void {
     const byKey = new Map(rows.map((row) => [row.local_id, row]));
-    if (!children.value.some(({ fileItemId }) => byKey.has(fileItemId))) return;
     changeRows((item) => {
       const row = byKey.get(item.fileItemId);
       if (!row) return item;
