@@ -261,9 +261,7 @@ export class DownStreamSynchronizer {
   /** Undefined while something in it has still to be dealt with, or it is not there; false when it holds something of the member's own. */
   private async removeFolder(row: FileItem, path: string): Promise<boolean | undefined> {
     if (path === "") return true;
-    const below = await this.files.getAllChildrenUnderCertainFolder(row);
-    const isPending = below.some(({ local_id, diskPath }) => local_id !== row.local_id && diskPath !== "");
-    if (isPending || !(await look(path))) return undefined;
+    if ((await this.files.hasCopiesInside(row)) || !(await look(path))) return undefined;
     const { disk } = this.parts.local;
     if (await disk.documents.isInUse(path, true)) throw new Error("a program is saving there");
     return disk.inTurn(async () => {

@@ -98,6 +98,25 @@ test.each(["as a whole", "folder by folder"])(
   },
 );
 
+test("a folder that is closed or deleted goes after all that is in it, also when a copy there has to wait", async () => {
+  const { control, colleague, local } = member;
+  const names = ["closed/one.txt", "closed/two.txt", "deleted/one.txt", "deleted/two.txt"];
+  for (const name of names) write(name, "old");
+  await settle(member);
+  const withdraw = local.copies.withdraw.bind(local.copies);
+  const failing = new Set(["closed/two.txt", "deleted/two.txt"]);
+  vi.spyOn(local.copies, "withdraw").mockImplementation(async (row) => {
+    if (failing.delete(row.diskPath)) throw new Error("the disk does not answer");
+    return withdraw(row);
+  });
+  await control.limitFile(colleague, await idOf("closed"), {});
+  await control.removeFile(colleague, await idOf("deleted"));
+  await hear();
+  await expect.poll(() => readdirSync(folder)).toEqual([".Nimbra"]);
+  await settle(member);
+  expect([failing.size, keptHere(), await seenBy(colleague)]).toEqual([0, {}, ["closed", "one.txt", "two.txt"]]);
+});
+
 test("an edit stays here when only its refusal tells that the file is closed, and one that was renamed while the program was ended", async () => {
   const { control, colleague, drive } = member;
   for (const name of ["closed.txt", "deleted.txt", "renamed.txt"]) write(name, "old");

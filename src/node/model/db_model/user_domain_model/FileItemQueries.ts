@@ -584,6 +584,12 @@ export class FileItemQueries extends TableController<FileItem> {
     return this.find(`${inSubtree} and ${isNeverListed} and isSaveAs=0 ${shallowestFirst} limit ?`, [...range, limit]);
   }
 
+  /** Whether a copy of anything below the folder is still noted, also of what is deleted on the server. */
+  async hasCopiesInside(folder: FileItem): Promise<boolean> {
+    const condition = `${inSubtree} and local_id<>? and isSaveAs=0 and diskPath<>''`;
+    return (await this.findWhether([condition], [...subtreeOf(folder), folder.local_id!])).includes(true);
+  }
+
   async getFilesInsideCertainFolderRecursively(folder: FileItem): Promise<FileItem[]> {
     if (folder.isDirectory()) return this.find(isFileBelow, subtreeOf(folder));
     this.log.error("You must pass a fileItem of directory type");
