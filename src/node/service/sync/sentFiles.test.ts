@@ -200,6 +200,13 @@ test("a colleague's version of a member's new file comes when the upload's end c
   await member.MissionManager.start(upload!.local_id!);
   await vi.waitFor(() => expect(noting.mock.calls.length).toBeGreaterThan(tries), patience);
   await hear(spaceId);
+  await vi.waitFor(() => readFileSync(join(folder, "plan(1).txt")), patience);
+  const { copies, tree } = member.local;
+  const place = copies.place.bind(copies);
+  vi.spyOn(copies, "place").mockImplementation(async (...file) => {
+    await tree.follow({ spaceId }); // others do so at any moment
+    return place(...file);
+  });
   noting.mockRestore();
   await settle(member);
   expect(readFileSync(join(folder, "plan.txt"), "utf8")).toBe("theirs");

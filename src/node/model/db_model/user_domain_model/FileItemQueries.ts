@@ -355,7 +355,9 @@ export class FileItemQueries extends TableController<FileItem> {
     const hasEnded = [UploadPause, UploadFail, UploadCancel].join();
     const mayHaveArrived = `transformSubState=${UploadFail} and ${wasSent}`;
     const isNew = `${isNewFile} and (transformSubState not in (${hasEnded}) or ${mayHaveArrived})`;
-    const isArriving = `diskPath='' and ${isGoingUp}`;
+    // A colleague's version may have come down beside what was sent, before anybody has noted that both are one file.
+    const isElsewhere = "(diskPath='' or substr(uploadFilePath, -length(diskPath))<>diskPath)";
+    const isArriving = `${isElsewhere} and ${isGoingUp}`;
     const condition = `uploadFilePath ${inList} and uploadFilePath<>'' and (${isNew} or ${isArriving})`;
     const sent = await this.findFields(["uploadFilePath"], condition, [JSON.stringify(paths)]);
     return paths.map((path) => sent.some(({ uploadFilePath }) => uploadFilePath === path));
