@@ -183,7 +183,8 @@ export class PathBuilder {
       // Read in the turn: somebody may just have noted which folder it is.
       const known = await this.needs.files.getFileItemById(item.local_id!);
       if (!known || watchEvents.hasMoveOrRenameEven(item.file_id)) return;
-      await tree.openFolder(known, turn);
+      // If that is not at its place the member has just taken it elsewhere: one made anew there would be another one beside it.
+      if (known.diskPath === "") await tree.openFolder(known, turn);
       Object.assign(item, { diskPath: known.diskPath, statIno: known.statIno });
     };
     await disk.inTurn(open).catch((error: unknown) => this.log.error("a folder is not here yet", item.file_id, error));

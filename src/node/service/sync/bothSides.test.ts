@@ -412,7 +412,7 @@ test("a folder that the member renames over a deleted file is there once though 
   expect(await servedIn(member, spaceId)).toEqual({ file: 4, "file (2)": -1, "file (2)/in": 2 });
 });
 
-test.each(["", ", though a listing has put another in its place"])(
+test.each(["", ", though a listing has put another in its place", ", though a listing has read its row before that was noted"])(
   "a new folder that the member renames while the server makes it is there once%s",
   async (listing) => {
     const { drive, FileOperator: operator } = member;
@@ -423,8 +423,9 @@ test.each(["", ", though a listing has put another in its place"])(
       const claimFolder = tree.claimFolder.bind(tree);
       vi.spyOn(tree, "claimFolder").mockImplementationOnce(async (...claim) => {
         renameSync(join(folder, "new"), join(folder, "plans"));
-        if (listing !== "") await paths.mkdirForFileItem(claim[0]);
+        if (listing.includes("another")) await paths.mkdirForFileItem(claim[0]);
         await claimFolder(...claim);
+        if (listing.includes("before")) await paths.mkdirForFileItem(claim[0]);
       });
       return takeDirectory(...place);
     });
