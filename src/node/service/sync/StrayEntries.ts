@@ -25,7 +25,7 @@ export class StrayEntries {
 
   constructor(private readonly parts: StrayEntriesParts) {}
 
-  /** Each is told of once, also by later starts. `moved` are folders that the program is about to put back. */
+  /** Each is told of once while it lies there, also by later starts. `moved` are folders that the program is about to put back. */
   async tell(company: string, rooms: readonly RoomItem[], moved: ReadonlySet<string>): Promise<void> {
     const { disk, folders, boxes, preference } = this.parts;
     const places = new Map(rooms.map((room) => [room.roomId, disk.localPath(room)]));
@@ -33,16 +33,20 @@ export class StrayEntries {
     if (boxes.isSilent) return;
     const known = new Set([...places.values(), ...moved]);
     const strays: string[] = [];
-    for (const name of await listNames(company).catch(() => [])) {
+    const names = new Set(await listNames(company).catch(() => []));
+    if (names.size === 0) return;
+    for (const name of names) {
       const path = join(company, name);
       if (!known.has(path) && (await folders.isMembersOwn(path).catch(() => false))) strays.push(path);
     }
-    if (strays.length === 0) return;
+    const spaceOf = (path: string): string => basename(places.get(this.owners.get(path) ?? "") ?? "");
     const told = new Set(await preference.get<readonly string[]>(toldKey));
     const fresh = strays.filter((path) => !told.has(path));
-    if (fresh.length === 0) return;
+    // Once the member has cleared a space's old folder away, some program may make it anew, and they would wait for what is in it.
+    const cleared = [...told].filter((path) => spaceOf(path) !== "" && !names.has(basename(path)));
+    if (fresh.length === 0 && cleared.length === 0) return;
+    for (const path of cleared) told.delete(path);
     await preference.set(toldKey, [...told, ...fresh]);
-    const spaceOf = (path: string): string => basename(places.get(this.owners.get(path) ?? "") ?? "");
     const others = fresh.filter((path) => spaceOf(path) === "");
     if (others.length > 0) boxes.showForStrays(others.map((path) => basename(path)));
     for (const path of fresh) if (spaceOf(path) !== "") boxes.showForFormerName(basename(path), spaceOf(path));

@@ -401,7 +401,7 @@ test("a drive folder that the member moves to another place, with a link to it, 
   await expect.poll(() => servedIn(member, spaceId)).toEqual({ plan: 4 });
 });
 
-test("what some program saves under a space's old name stays there, and the member hears once where it belongs", async () => {
+test("what some program saves under a space's old name stays there, and the member hears once where it belongs, until it is cleared away", async () => {
   const { control, colleague, boxes, drive, RoomManager: rooms } = member;
   await drive.start();
   write("report", "first");
@@ -413,8 +413,13 @@ test("what some program saves under a space's old name stays there, and the memb
     write(name, name);
     await settle(member);
   }
-  expect(boxes).toMatchObject([{ message: "部分内容未上传", values: { x: "资料", y: "项目资料" } }]);
+  const box = { message: "部分内容未上传", values: { x: "资料", y: "项目资料" } };
+  expect(boxes).toMatchObject([box]);
   expect(namesIn(folder)).toEqual(["second", "third"]);
+  rmSync(folder, { recursive: true });
+  await settle(member);
+  write("fourth", "fourth");
+  await expect.poll(() => boxes, patience).toMatchObject([box, box]);
 });
 
 test("what the member has put beside the spaces' folders is named in one message", async () => {
