@@ -10,8 +10,8 @@ const madeInReadOnlyPlace = nameOf("madeInReadOnlyPlace");
 const leftBehind = nameOf("leftBehind");
 
 /**
- * Marks that travel with a file, whatever it is called and wherever it is moved. Volumes and files may refuse them: nothing is
- * decided by one, and nothing fails without.
+ * Marks that travel with a file, whatever it is called and wherever it is moved. Volumes and files may refuse them: nothing fails without,
+ * and where the store knows better it decides.
  */
 export const ExtendedAttributeHelper = {
   /** Empty without the mark. */

@@ -5,6 +5,7 @@ import { TimingLogger } from "@/common/TimingLogger";
 import { Vldiskfilecomm_ObjectStatus, Vorlix_NewFileMgrFunc as Func } from "@/common/wire/files";
 import { DriveResult } from "@/common/wire/results";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
+import { isClosed } from "@/node/model/db_model/user_domain_model/fileRules";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import { disk, Vorlix_NewFileMgrReq, type Vorlix_NewFileMgrRsp } from "@/node/model/logic_model/disk";
@@ -265,6 +266,13 @@ export class FileListRequest {
     return (await this.ask({ func: Func.kGetFileInfo, file_id: fileId })).file;
   }
 
+  /** Those of the entries that lie in the space and are closed to the member, who may list the folder. */
+  async findClosed(spaceId: string, folderId: string, fileIds: readonly string[]): Promise<readonly string[]> {
+    // What the member seems to know and may not see any more is told of with the list.
+    const { self_files: told } = await this.askForDir(spaceId, folderId, 0, fileIds);
+    return told.filter((record) => record.space_id === spaceId && isClosed.holds(record)).map(({ file_id }) => file_id);
+  }
+
   private async readDir(spaceId: string, folderId: string, fetchType: string, refetch: boolean): Promise<void> {
     const timer = new TimingLogger(`Page-fetchFiles type[${fetchType}]`);
     const { files } = this.tables;
@@ -275,15 +283,7 @@ export class FileListRequest {
     const deletedFolders: FileItem[] = [];
     const readFrom = (seq: number): Promise<number> =>
       readPages(seq, {
-        ask: async (sent) =>
-          this.ask({
-            func: Func.kGetFileListWithDir,
-            space_id: spaceId,
-            father_id: folderId,
-            seq: sent,
-            limit: dirPageLimit,
-            incremental: await encodeKnownIds(await files.listFileRemoteIdByParentId(folderId)),
-          }),
+        ask: async (sent) => this.askForDir(spaceId, folderId, sent, await files.listFileRemoteIdByParentId(folderId)),
         save: async (page) => {
           deletedFolders.push(...(await this.saveListed([...page.files, ...page.self_files], spaceId)));
         },
@@ -387,6 +387,16 @@ export class FileListRequest {
   private askForSpace(spaceId: string, folderId: string, seq: number, isActiveFetchList = false): Promise<Vorlix_NewFileMgrRsp> {
     const list = { func: Func.kGetFileListWithSpace, space_id: spaceId, father_id: folderId, seq, limit: spacePageLimit };
     return this.ask({ ...list, bg_call: !isActiveFetchList });
+  }
+
+  private async askForDir(
+    spaceId: string,
+    folderId: string,
+    seq: number,
+    knownIds: readonly string[],
+  ): Promise<Vorlix_NewFileMgrRsp> {
+    const list = { func: Func.kGetFileListWithDir, space_id: spaceId, father_id: folderId, seq, limit: dirPageLimit };
+    return this.ask({ ...list, incremental: await encodeKnownIds(knownIds) });
   }
 
   private ask(fields: Partial<Vorlix_NewFileMgrReq>): Promise<Vorlix_NewFileMgrRsp> {

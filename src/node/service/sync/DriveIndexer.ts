@@ -15,12 +15,14 @@ import type { DriveLists } from "@/node/service/sync/DriveLists";
 import type { FileEvents } from "@/node/service/copies/FileEvents";
 import type { EarlyUploads } from "@/node/service/sync/EarlyUploads";
 import type { FsWatchEventLevel } from "@/node/service/sync/fsEvents";
+import { LostCopies } from "@/node/service/sync/LostCopies";
 import { NewEntries } from "@/node/service/sync/NewEntries";
 import { findFolderOf, PathType, type PathParser, type ServedFolder } from "@/node/service/sync/PathParser";
 import type { UploadRestarter } from "@/node/service/transfer/UploadRestarter";
 import type { FileManager } from "@/node/service/file/FileManager";
 import type { FileOperator } from "@/node/service/file/FileOperator";
 import { PermissionError } from "@/node/service/file/PermissionError";
+import type { FileListRequest } from "@/node/service/filelist/FileListRequest";
 import type { FileAuthManager } from "@/node/service/fileauth/FileAuthManager";
 import { CopyBases } from "@/node/service/copies/CopyBases";
 import type { LocalFiles } from "@/node/service/copies/createLocalFiles";
@@ -47,6 +49,7 @@ type IndexerParts = {
   readonly local: LocalFiles;
   readonly parser: PathParser;
   readonly lists: Pick<DriveLists, "ensureListed" | "noteNew">;
+  readonly request: Pick<FileListRequest, "findClosed">;
   readonly conflicts: ConflictCopies;
   readonly boxes: DriveBoxes;
   readonly manager: Pick<FileManager, "noteGone">;
@@ -73,12 +76,14 @@ export class DriveIndexer {
   private readonly bases: CopyBases;
   private readonly files: SignIn["tables"]["files"];
   private readonly newEntries = new NewEntries();
+  private readonly lostCopies: LostCopies;
   /** Folders that the server has just made, by their ids: the member may put there what they may put above. */
   private readonly made = new Set<string>();
 
   constructor(private readonly parts: IndexerParts) {
     this.bases = new CopyBases(parts.local.disk);
     this.files = parts.signIn.tables.files;
+    this.lostCopies = new LostCopies(this.files, parts.request);
   }
 
   get lastConflictFilepaths(): readonly string[] {
@@ -102,6 +107,8 @@ export class DriveIndexer {
     const edits: Edit[] = [];
     const moved = await this.findMoved(wanted, folder.spaceId);
     const closed = (await this.files.getClosedAt(wanted)).map((row) => this.parts.local.disk.localPath(row));
+    // What is in a folder that the server has just made was looked at before that.
+    if (!this.made.has(folder.id)) closed.push(...(await this.lostCopies.findClosed(wanted, folder)));
     this.parts.fileEvents.emit("PLACES_DOUBTED", moved);
     for (const path of wanted) {
       if (moved.includes(path)) continue;

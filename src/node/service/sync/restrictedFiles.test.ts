@@ -6,6 +6,7 @@ import {
   readdirSync,
   readFileSync,
   renameSync,
+  rmSync,
   writeFileSync,
   writeSync,
 } from "node:fs";
@@ -15,10 +16,10 @@ import { MSG_FILE, TransformSubState } from "@/common/constants/fileItem";
 import { Vorlix_FileCreateFunc } from "@/common/wire/files";
 import { DriveResult } from "@/common/wire/results";
 import { Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/spaces";
-import { openTestMember, type TestMember } from "@/node/service/member.fixture";
+import { openMemberAt, openTestMember } from "@/node/service/member.fixture";
 import { settle, shortTimes } from "@/node/service/sync/drive.fixture";
 
-let member: TestMember;
+let member: Awaited<ReturnType<typeof openTestMember>>;
 let spaceId: string;
 let folder: string;
 let third: string;
@@ -134,6 +135,28 @@ test("an edit stays here when only its refusal tells that the file is closed, an
   await drive.start();
   await settle(member);
   expect([Object.values(keptHere()), await seenBy(third)]).toEqual([["mine", "mine"], ["deleted.txt"]]);
+});
+
+test("with a new store what was closed meanwhile stays here, and what was deleted goes up", async () => {
+  const { control, colleague, standins } = member;
+  for (const name of ["closed.txt", "deleted.txt", "open.txt", "Gehälter/2027/liste.txt"]) write(name, "old");
+  await settle(member);
+  await member.end();
+  for (const name of ["closed.txt", "Gehälter"]) await control.limitFile(colleague, await idOf(name), {});
+  await control.removeFile(colleague, await idOf("deleted.txt"));
+  for (const name of ["closed.txt", "Gehälter/new.txt"]) write(name, "mine");
+
+  const profile = dirname(dirname(member.folder));
+  for (const name of readdirSync(profile)) if (name.startsWith("member.sqlite")) rmSync(join(profile, name));
+  const next = await openMemberAt(profile, standins, shortTimes);
+  onTestFinished(() => next.close());
+  await next.RoomManager.getRoomListExceptTrashRoom({}, false);
+  await next.drive.start();
+  await settle(next);
+  const kept = { "资料/closed.txt": "mine", "资料/Gehälter/2027/liste.txt": "old", "资料/Gehälter/new.txt": "mine" };
+  expect([keptHere(), await seenBy(third)]).toEqual([kept, ["deleted.txt", "open.txt"]]);
+  for (const name of ["closed.txt", "Gehälter"])
+    expect(JSON.stringify(next.boxes)).toContain(join("Acme（仅本机）", "资料", name));
 });
 
 test.each([

@@ -180,6 +180,15 @@ export class FileItemQueries extends TableController<FileItem> {
     return this.findOne("file_id=? and file_id<>'' and isSaveAs=0 order by file_status", [fileId]);
   }
 
+  /** Those of the ids that no row has, not even one of a deleted entry. */
+  async findNeverKnown(fileIds: readonly string[]): Promise<readonly string[]> {
+    const unknown = new Set(fileIds);
+    for (const ids of inChunks([...unknown], idsPerStatement))
+      for (const { file_id } of await this.findFields(["file_id"], `file_id ${inList}`, [JSON.stringify(ids)]))
+        unknown.delete(String(file_id));
+    return [...unknown];
+  }
+
   async getFileFieldsByRemoteFileId(columns: readonly FileColumn[], fileId: string): Promise<StoredRow | null> {
     return (await this.findFields(columns, `file_id=? and file_id<>'' and ${isShown} limit 1`, [fileId]))[0] ?? null;
   }
