@@ -99,6 +99,7 @@ export class DriveBoxes {
   private readonly nameless = new Set<string>();
   /** So they have of these folders, which are tried again and again. */
   private readonly notMade = new Set<string>();
+  private readonly closed = new Set<string>();
   /** The last drive folder whose disk changes names: the member has heard of it. */
   private unfitRoot = "";
   /** What a start finds shows no message: the member may have done it long ago. */
@@ -192,6 +193,7 @@ export class DriveBoxes {
   private readonly askKeptAside = together<string>((paths) => this.askWhere("keptAside", paths));
   private readonly askNotTaken = together<string>((paths) => this.askWhere("notTaken", paths));
   private readonly askNotMade = together<string>((paths) => this.askWhere("notMade", paths));
+  private readonly askNameless = together<string>((paths) => this.askWhere("nameless", paths));
   private readonly askKeptPrivate = together<string>((paths) => this.askWhere("keptPrivate", paths));
 
   /** Never fails. */
@@ -215,11 +217,21 @@ export class DriveBoxes {
   /** Files that can't go up as they are called. Each is told of once. */
   showForNames(paths: readonly string[]): void {
     if (this.isSilent) return;
-    const [first, ...others] = paths.filter((path) => !this.nameless.has(path));
-    if (first === undefined) return;
-    for (const path of [first, ...others]) this.nameless.add(path);
-    this.log.warn("names that can't go up:", first, others.length);
-    this.show("nameless", inItsFolder(first));
+    const fresh = paths.filter((path) => !this.nameless.has(path));
+    if (fresh.length === 0) return;
+    this.log.warn("names that can't go up:", fresh[0], fresh.length);
+    for (const path of fresh) {
+      this.nameless.add(path);
+      void this.askNameless(path);
+    }
+  }
+
+  /** New folders that could not be read. On some disks that happens to any for a moment: only what is found so again is told of. */
+  showForClosed(paths: readonly string[]): void {
+    for (const path of paths) {
+      if (this.closed.has(path)) this.showNotMade(path);
+      this.closed.add(path);
+    }
   }
 
   /** A folder that the program owns was renamed or moved. */

@@ -26,6 +26,7 @@ test("what has changed in any space comes before what is new in others", async (
     tables,
     threads,
     tellOfNameless: () => {},
+    tellOfClosed: () => {},
     followDeletions: () => {},
     digestOf: () => undefined,
     strays: { tell: async () => {} },

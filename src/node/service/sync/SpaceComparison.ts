@@ -25,6 +25,8 @@ export type ComparisonParts = {
   readonly watchEvents: Pick<WatchEventStore, "hasMoveOrRenameEven">;
   /** Hears of entries that can't go up because their names are no text, at each comparison. */
   readonly tellOfNameless: (paths: readonly string[]) => void;
+  /** New folders whose content nobody can read. */
+  readonly tellOfClosed: (paths: readonly string[]) => void;
   readonly strays: Pick<StrayEntries, "tell">;
   /** Something is still here that the server has deleted. */
   readonly followDeletions: (spaceId: string) => void;
@@ -182,6 +184,7 @@ export class SpaceComparison {
       for (const path of below.closed ?? []) this.unclear.add(path);
       for (const entry of below.fresh) fresh.push(entry);
     }
+    this.parts.tellOfClosed(fresh.filter(({ path }) => this.unclear.has(path)).map(({ path }) => path));
     for (const entry of fresh) {
       const upload = entry.isFolder ? undefined : uploads.get(entry.path);
       if (upload && isGoingUp.holds(upload)) continue;

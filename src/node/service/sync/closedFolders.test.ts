@@ -72,6 +72,18 @@ test.each(closings)(
   },
 );
 
+test("the member hears once of a new folder that can't be read, and what is in it goes up when it can", async () => {
+  const { boxes, drive } = member;
+  await drive.start();
+  write("restored/plan", "plan");
+  chmodSync(join(folder, "restored"), 0);
+  await expect.poll(() => boxes, patience).toMatchObject([{ message: "上传失败", values: { x: "资料/restored" } }]);
+  await delay(3 * shortTimes.retryMs);
+  expect(boxes).toHaveLength(1);
+  chmodSync(join(folder, "restored"), 0o755);
+  await expect.poll(() => servedIn(member, spaceId), patience).toEqual({ restored: -1, "restored/plan": 4 });
+});
+
 test.each(["the drive folder", "a folder in it"])(
   "a save that keeps size and time goes up though the disk fails to read %s just then",
   async (what) => {

@@ -76,6 +76,7 @@ export function createDrive(signIn: SignIn, { services, times = waitingTimes, ..
       digestOf,
       strays,
       tellOfNameless: (paths) => boxes.showForNames(paths),
+      tellOfClosed: (paths) => boxes.showForClosed(paths),
       followDeletions: (spaceId) => fileEvents.emit("SPACE_CHANGED", spaceId, []),
     });
   const comparison = compareBy((asked) => threads.match(asked));
