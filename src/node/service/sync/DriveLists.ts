@@ -2,7 +2,7 @@ import { ErrorCode } from "@/common/error/errorMsgConfig";
 import { inChunks } from "@/common/utils/inChunks";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import type { FileListFetcher } from "@/node/service/filelist/FileListFetcher";
-import { HttpError } from "@/node/service/rest/HttpError";
+import { HttpError, isRefusal } from "@/node/service/rest/HttpError";
 
 /** A member may keep thousands of folders, and each costs a way to the server. */
 const listsAtOnce = 8;
@@ -41,13 +41,16 @@ export class DriveLists {
     this.listings.set(folderId, Promise.resolve());
   }
 
-  /** The folders that hold files of the space on this machine. */
+  /** The folders that hold files of the space on this machine. One that is gone or closed keeps back no others. */
   async listKept(spaceId: string): Promise<void> {
     const { files, rooms } = this.tables;
     if (!(await files.hasKeptFiles(spaceId))) return;
     if (!(await rooms.getPageRequestByRoomId(spaceId))) return this.ensureListed(spaceId, spaceId);
-    for (const part of inChunks(await files.getKeptFolderIds(spaceId), listsAtOnce))
-      await Promise.all(part.map((folderId) => this.ensureListed(spaceId, folderId)));
+    const list = (folderId: string): Promise<void> =>
+      this.ensureListed(spaceId, folderId).catch((error: unknown) => {
+        if (!isRefusal(error)) throw error;
+      });
+    for (const part of inChunks(await files.getKeptFolderIds(spaceId), listsAtOnce)) await Promise.all(part.map(list));
   }
 
   private async list(spaceId: string, folderId: string): Promise<void> {

@@ -456,3 +456,20 @@ test("what is on its way to another space keeps its copies when the old space is
     "single",
   ]);
 });
+
+test("in a space listed folder by folder, a kept folder that is deleted keeps back no versions of others", async () => {
+  const { control, colleague, drive, tables } = member;
+  await tables.rooms.staticSetPageRequest(spaceId);
+  const names = Array.from({ length: 10 }, (_, at) => `file ${at}`); // more than are listed at once
+  for (const name of names) write(join(`of ${name}`, name), "old");
+  await drive.start();
+  await settle(member);
+  await drive.stop();
+  const [first = "", ...others] = await tables.files.getKeptFolderIds(spaceId);
+  const files = (await control.filesOf(colleague, spaceId)).filter(({ parentId }) => others.includes(parentId));
+  for (const { id } of files) await control.putVersion(colleague, id, Buffer.from("theirs"));
+  await control.removeFile(colleague, first);
+  await drive.start();
+  await settle(member);
+  expect(files.map(({ name }) => read(join(`of ${name}`, name)))).toEqual(others.map(() => "theirs"));
+});
