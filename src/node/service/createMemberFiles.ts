@@ -46,7 +46,7 @@ export function createMemberFiles(signIn: SignIn, parts: Parts) {
   });
   signIn.onEnd(() => server.stop());
   const spaces = createSpaceServices(signIn, disk, events, (folder) => boxes.showForLostSpace(folder));
-  const lists = createFileLists(signIn, { ...local, fileEvents, broadcast, times });
+  const lists = createFileLists(signIn, { ...local, events, fileEvents, broadcast, times });
   const { request } = lists;
   const transfers = createTransferServices(signIn, {
     ...parts,

@@ -1,6 +1,7 @@
 import type { ServiceOf } from "@/common/contract/calls";
 import type { AdminServerAddress } from "@/common/contract/restManager";
 import type { SseMessage } from "@/common/contract/sseMessages";
+import { Logger } from "@/common/logsink";
 import type { HttpRoad } from "@/common/node/HttpRoad";
 import type { Preference } from "@/common/node/Preference";
 import { Vorlix_ReportAddrFunc } from "@/common/wire/files";
@@ -28,6 +29,8 @@ import { MissionRows } from "@/node/service/transfer/MissionRows";
 import { TempFiles } from "@/node/service/transfer/TempFiles";
 import { Uploader } from "@/node/service/transfer/Uploader";
 import { UploadRequests } from "@/node/service/transfer/UploadRequests";
+
+const log = new Logger("node/service/createTransferServices");
 
 export type TransferParts = {
   readonly local: LocalFiles;
@@ -81,7 +84,7 @@ export function createTransferServices(signIn: SignIn, parts: TransferParts) {
       rows,
       repair,
       blocks: new CdnUploader(road, parts.hashWorkers, cipher),
-      requests: new UploadRequests(signIn),
+      requests: new UploadRequests(signIn, lists),
       isInDrive,
     }),
     broadcast: (...message) => void invokeShell("mainService.broadcast", message),
@@ -91,6 +94,9 @@ export function createTransferServices(signIn: SignIn, parts: TransferParts) {
     for (const { local_id = 0, file_id } of sent) manager.noteFile(local_id, file_id);
   });
   fileEvents.on("ROWS_DELETED", () => void manager.dropLostParts());
+  fileEvents.on("ROWS_FORGOTTEN", (ids) => {
+    manager.del(ids).catch((error: unknown) => log.warn("transfers of files that are new ones now are left", error));
+  });
   new MissionListener({
     tables,
     rows,

@@ -10,6 +10,8 @@ type FileEventTable = {
   ROWS_FOLLOWED: (rows: ChangedFolders & { readonly renamed: readonly FileItem[]; readonly sent: readonly FileItem[] }) => void;
   /** The server has deleted some. */
   ROWS_DELETED: () => void;
+  /** Rows are gone, by their keys: the server has come back from its own backup, and what they stood for counts as new. */
+  ROWS_FORGOTTEN: (localIds: readonly number[]) => void;
   /** A folder has been listed, or could not be. `room` is as it was before that; its id stands for its own folder. */
   FOLDER_LISTED: (room: RoomItem, folderId: string) => void;
   /** The drive folder has to follow. `fileIds` are those of files whose content may be another one; of all else the rows tell. */

@@ -217,7 +217,11 @@ export class FileInfoSaver {
  * Answers may be saved in another order than the server gave them. And what has left a space for another one is deleted only in the
  * list of the first.
  */
-export function isOutdated({ seq_id: next, file_status: status }: Vorlix_FileInfo, row: FileItem, spaceId: string): boolean {
+export function isOutdated(
+  { seq_id: next, file_status: status }: Pick<Vorlix_FileInfo, "seq_id" | "file_status">,
+  row: FileItem,
+  spaceId: string,
+): boolean {
   if (row.space_id !== spaceId) return status === kObjectDeleted;
   return /^\d+$/.test(next) && /^\d+$/.test(row.seq_id) && BigInt(next) < BigInt(row.seq_id);
 }

@@ -8,18 +8,18 @@ import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import { isClosed } from "@/node/model/db_model/user_domain_model/fileRules";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
-import { disk, Vorlix_NewFileMgrReq, type Vorlix_NewFileMgrRsp } from "@/node/model/logic_model/disk";
+import type { Vorlix_NewFileMgrRsp } from "@/node/model/logic_model/disk";
 import { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
 import { encodeKnownIds } from "@/node/service/filelist/encodeKnownIds";
 import type { FileInfoSaver } from "@/node/service/filelist/FileInfoSaver";
 import type { ReturnedServer } from "@/node/service/filelist/ReturnedServer";
+import { askForFiles, askForSpace } from "@/node/service/filelist/fileRequests";
 import { readPages } from "@/node/service/filelist/readPages";
 import type { SignIn } from "@/node/service/login/SignIn";
-import { isRefusal, isUnanswered, type HttpError } from "@/node/service/rest/HttpError";
+import { HttpError, isRefusal, isUnanswered } from "@/node/service/rest/HttpError";
 
 /** The most records that a page may have. */
 const dirPageLimit = 3000;
-const spacePageLimit = 3000;
 
 /** Folders below one another are listed in groups of this size. */
 const foldersAtOnce = 10;
@@ -52,7 +52,7 @@ export class FileListRequest {
   constructor(
     private readonly signIn: Pick<SignIn, "tables" | "rest" | "identity">,
     private readonly saver: FileInfoSaver,
-    private readonly returned: Pick<ReturnedServer, "forget">,
+    private readonly returned: Pick<ReturnedServer, "follow" | "followRefusal">,
   ) {
     this.tables = signIn.tables;
   }
@@ -65,12 +65,13 @@ export class FileListRequest {
 
   async fetchSpace(spaceId: string, folderId: string, refetch = false, isActiveFetchList = false): Promise<void> {
     try {
+      await this.returned.follow(spaceId);
       const { fetchSeq } = await this.getRoom(spaceId);
       const firstSeq = fetchSeq || ((await this.tables.files.hasUploadedFile(spaceId)) ? 1 : 0);
       await this.readSpace(spaceId, folderId, firstSeq, refetch, isActiveFetchList).catch(async (error: unknown) => {
         if (firstSeq === 0 || !isRefusal(error)) throw error;
         this.log.warn("the list is read from its start", spaceId, firstSeq, error);
-        await this.followReturn(spaceId, firstSeq);
+        await this.returned.followRefusal(spaceId, firstSeq);
         await this.readSpace(spaceId, folderId, 0, false, isActiveFetchList);
       });
       this.refused.delete(spaceId);
@@ -78,18 +79,6 @@ export class FileListRequest {
       if (isRefusal(error)) this.refused.add(spaceId);
       throw error;
     }
-  }
-
-  /** A server that has not got as far as its last list has come back from its own backup. */
-  private async followReturn(spaceId: string, lastSeq: number): Promise<void> {
-    const listed: Vorlix_FileInfo[] = [];
-    const seq = await readPages(0, {
-      ask: (sent) => this.askForSpace(spaceId, spaceId, sent),
-      save: async ({ files }) => void listed.push(...files),
-      isLast: (page, sent) => page.files.length === 0 || page.seq === sent,
-      timer: new TimingLogger("Space-fetchFiles"),
-    });
-    if (seq < lastSeq) await this.returned.forget(spaceId, listed);
   }
 
   private async readSpace(
@@ -106,7 +95,8 @@ export class FileListRequest {
     const readFrom = (seq: number): Promise<number> => {
       const isIncremental = seq > 0;
       return readPages(seq, {
-        ask: (sent) => this.askForSpace(spaceId, folderId, sent, isActiveFetchList),
+        ask: (sent) =>
+          askForSpace(this.signIn, { space_id: spaceId, father_id: folderId, seq: sent, bg_call: !isActiveFetchList }),
         save: async ({ files }) => {
           const startedAt = performance.now();
           deletedFolders.push(...(await this.saveListed(files, spaceId, isIncremental)));
@@ -141,7 +131,14 @@ export class FileListRequest {
   /** `fetchType` tells the log who wants it. */
   async fetchDir(spaceId: string, folderId: string, fetchType: string, refetch = false): Promise<void> {
     try {
-      await this.readDir(spaceId, folderId, fetchType, refetch);
+      await this.returned.follow(spaceId);
+      await this.readDir(spaceId, folderId, fetchType, refetch).catch(async (error: unknown) => {
+        const lastSeq = await this.getDirSeq(spaceId, folderId);
+        if (lastSeq === 0 || !isRefusal(error) || isGone(error)) throw error;
+        await this.returned.followRefusal(spaceId, lastSeq);
+        if ((await this.getDirSeq(spaceId, folderId)) === lastSeq) throw error;
+        await this.readDir(spaceId, folderId, fetchType, refetch);
+      });
       this.refused.delete(folderId);
     } catch (error) {
       if (isRefusal(error)) this.refused.add(folderId);
@@ -257,13 +254,20 @@ export class FileListRequest {
 
   /** Brings the entry and all folders above it into the store. */
   async fetchPath(fileId: string): Promise<void> {
-    const { files: records } = await this.ask({ func: Func.kGetFileFullPath, file_id: fileId });
+    const { files: records } = await askForFiles(this.signIn, { func: Func.kGetFileFullPath, file_id: fileId });
     if (records[0]) await this.save(records, records[0].space_id);
+  }
+
+  /** Where the server has come back from its own backup, it gives new files the ids of others that are known here. */
+  async ensureServed(spaceId: string, fileId?: string): Promise<void> {
+    await this.returned.follow(spaceId);
+    if (fileId === undefined || (await this.tables.files.getFileItemByRemoteFileId(fileId))) return;
+    throw new HttpError("the file is gone", { ret: DriveResult.noSuchFile, url: "disk/filecreate" });
   }
 
   /** Fails with `DriveResult.noSuchFile` when it is not there for the member. */
   async fetchFileInfo(fileId: string): Promise<Vorlix_FileInfo | undefined> {
-    return (await this.ask({ func: Func.kGetFileInfo, file_id: fileId })).file;
+    return (await askForFiles(this.signIn, { func: Func.kGetFileInfo, file_id: fileId })).file;
   }
 
   /** Those of the entries that lie in the space and are closed to the member, who may list the folder. */
@@ -277,7 +281,7 @@ export class FileListRequest {
     const timer = new TimingLogger(`Page-fetchFiles type[${fetchType}]`);
     const { files } = this.tables;
     const isTop = folderId === spaceId;
-    const listed = isTop ? await this.getRoom(spaceId) : await files.getFileItemByRemoteFileId(folderId);
+    const listed = await this.getListedPlace(spaceId, folderId);
     if (!listed) this.log.warn(`fail to find parentFileItem, it's a inner dir, spaceId = ${spaceId} fatherId = ${folderId}`);
     const firstSeq = listed?.dirReqSequence ?? 0;
     const deletedFolders: FileItem[] = [];
@@ -378,15 +382,19 @@ export class FileListRequest {
     return room;
   }
 
+  /** What keeps how far the folder was listed. */
+  private async getListedPlace(spaceId: string, folderId: string): Promise<RoomItem | FileItem | null> {
+    return folderId === spaceId ? this.getRoom(spaceId) : this.tables.files.getFileItemByRemoteFileId(folderId);
+  }
+
+  private async getDirSeq(spaceId: string, folderId: string): Promise<number> {
+    return (await this.getListedPlace(spaceId, folderId))?.dirReqSequence ?? 0;
+  }
+
   private async getRoom(spaceId: string): Promise<RoomItem> {
     const room = await this.tables.rooms.getRoomByRoomId(spaceId);
     if (!room) throw new Error(`there is no space ${spaceId}`);
     return room;
-  }
-
-  private askForSpace(spaceId: string, folderId: string, seq: number, isActiveFetchList = false): Promise<Vorlix_NewFileMgrRsp> {
-    const list = { func: Func.kGetFileListWithSpace, space_id: spaceId, father_id: folderId, seq, limit: spacePageLimit };
-    return this.ask({ ...list, bg_call: !isActiveFetchList });
   }
 
   private async askForDir(
@@ -396,11 +404,6 @@ export class FileListRequest {
     knownIds: readonly string[],
   ): Promise<Vorlix_NewFileMgrRsp> {
     const list = { func: Func.kGetFileListWithDir, space_id: spaceId, father_id: folderId, seq, limit: dirPageLimit };
-    return this.ask({ ...list, incremental: await encodeKnownIds(knownIds) });
-  }
-
-  private ask(fields: Partial<Vorlix_NewFileMgrReq>): Promise<Vorlix_NewFileMgrRsp> {
-    const { rest, identity } = this.signIn;
-    return disk.newfilemgr(rest, new Vorlix_NewFileMgrReq({ ...identity, ...fields }));
+    return askForFiles(this.signIn, { ...list, incremental: await encodeKnownIds(knownIds) });
   }
 }

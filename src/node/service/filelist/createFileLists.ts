@@ -1,4 +1,5 @@
 import type { SseMessage } from "@/common/contract/sseMessages";
+import type { EventCenter } from "@/node/lib/serviceEvents";
 import { waitingTimes, type WaitingTimes } from "@/node/lib/waitingTimes";
 import type { LocalFiles } from "@/node/service/copies/createLocalFiles";
 import type { FileEvents } from "@/node/service/copies/FileEvents";
@@ -16,6 +17,7 @@ import { tellChangedFolders } from "@/node/service/filelist/tellChangedFolders";
 import type { SignIn } from "@/node/service/login/SignIn";
 
 type Parts = Pick<LocalFiles, "disk" | "paths" | "privateFolder" | "sentFiles"> & {
+  readonly events: Pick<EventCenter, "on">;
   readonly fileEvents: FileEvents;
   /** Tells the pages. */
   readonly broadcast: (message: SseMessage) => void;
@@ -29,7 +31,10 @@ export function createFileLists(signIn: SignIn, { times = waitingTimes, ...parts
   const { files } = signIn.tables;
   const builder = new FileItemBuilder(signIn, signIn.tables);
   const saver = new FileInfoSaver(signIn, { ...parts, builder, queues: new FileItemTaskQueue() });
-  const request = new FileListRequest(signIn, saver, new ReturnedServer(signIn, parts));
+  const returned = new ReturnedServer(signIn, parts);
+  for (const name of ["ONLINE_CHANGE", "SERVER_BACK", "NOTICES_MISSED"] as const)
+    signIn.onEnd(parts.events.on(name, () => returned.doubt()));
+  const request = new FileListRequest(signIn, saver, returned);
   tellChangedFolders(signIn, parts);
   const places = new FilePlaces(files, parts.paths, request);
   const local = new FileLocalManager(files);

@@ -15,6 +15,8 @@ export type FolderLists = {
   readonly fetchDirRecursively: (folderId: number, again?: boolean) => Promise<void>;
   /** Of entries that a list over all spaces has named. Answers the rows as they are then. */
   readonly findPlaces: (rows: readonly FileItem[]) => Promise<readonly FileItem[]>;
+  /** Before the server makes something of an upload. Fails when it has forgotten the file that is to get a new version. */
+  readonly ensureServed: (spaceId: string, fileId?: string) => Promise<void>;
 };
 
 type Transfers = {

@@ -5,6 +5,7 @@ import { disk, Vorlix_FileCreateReq, type Vorlix_FileCreateRsp, Vorlix_NewFileMg
 import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
 import type { SignIn } from "@/node/service/login/SignIn";
 import type { UploadedFile } from "@/node/service/transfer/engines";
+import type { FolderLists } from "@/node/service/transfer/FolderDownload";
 import type { Upload } from "@/node/service/transfer/Upload";
 
 /** What the server has made of an upload: a file or its new version, or a file beside that of a colleague who was quicker. */
@@ -25,7 +26,10 @@ export class UploadRequests {
   /** When the server was last told that the upload is complete. */
   private readonly reportedAt = new WeakMap<Upload, number>();
 
-  constructor(private readonly signIn: Pick<SignIn, "identity" | "rest" | "signal">) {}
+  constructor(
+    private readonly signIn: Pick<SignIn, "identity" | "rest" | "signal">,
+    private readonly lists: Pick<FolderLists, "ensureServed">,
+  ) {}
 
   /** Answers where the content goes. It makes no file yet, so it may be repeated. */
   register({ raw: mission, name, size, sha, md5, encry_size }: UploadedFile): Promise<Vorlix_FileCreateRsp> {
@@ -68,6 +72,7 @@ export class UploadRequests {
     return this.repeat(async (attempt) => {
       const earlier = attempt > 1 ? await this.find(mission, store_id) : undefined;
       if (earlier) return earlier;
+      await this.lists.ensureServed(mission.roomId, isOverrideUpload ? fileItemRemoteId : undefined);
       this.reportedAt.set(mission, performance.now());
       const reply = await disk.filecreate(this.signIn.rest, request);
       if (!reply.new_file_2) throw new Error("the server does not name the file that it has made");

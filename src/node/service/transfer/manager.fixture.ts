@@ -74,6 +74,7 @@ export async function openTestManager() {
     fetchDir: async () => {},
     fetchDirRecursively: async () => {},
     findPlaces: async (rows) => rows,
+    ensureServed: async () => {},
   };
   const tellPages = (): void => {};
 

@@ -112,8 +112,8 @@ export class FileItemController extends FileItemQueries {
   }
 
   /** The server counts the changes of the space from a lower number again. */
-  forgetSeqIds(spaceId: string): Promise<void> {
-    return this.update({ seq_id: "" }, "space_id=?", [spaceId]);
+  forgetSequences(spaceId: string): Promise<void> {
+    return this.update({ seq_id: "", dirReqSequence: 0 }, "space_id=?", [spaceId]);
   }
 
   /** All that is known of the copies on this machine. */

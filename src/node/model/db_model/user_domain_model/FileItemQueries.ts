@@ -692,6 +692,22 @@ export class FileItemQueries extends TableController<FileItem> {
     return this.find("space_id=?", [spaceId]);
   }
 
+  /**
+   * The last `count` entries that the server has changed, as far as its lists of the space have told; the earliest of these changes first.
+   * Lists over all spaces bring entries that have no place yet.
+   */
+  async getLastChanged(spaceId: string, count: number): Promise<FileItem[]> {
+    const condition = `space_id=? and ${isShown} and relativePath<>'' and seq_id<>'' order by cast(seq_id as integer) desc limit ?`;
+    const columns = ["local_id", "file_id", "space_id", "seq_id", "ctime"];
+    return (await this.findPartly(columns, condition, [spaceId, count])).reverse();
+  }
+
+  /** All entries of a space, with what tells whether the server still has them as they are here. */
+  getComparedColumns(spaceId: string): Promise<FileItem[]> {
+    const columns = ["local_id", "file_id", "file_type", "ctime", "diskPath", "baseStoreId", "versionState"];
+    return this.findPartly(columns, `space_id=? and ${isShown} and file_id<>''`, [spaceId]);
+  }
+
   async getAllUploadingFileItemsByRoomId(spaceId: string): Promise<FileItem[]> {
     const uploading = await this.find(`+space_id=? and ${isUploading}`, [spaceId]);
     this.log.info(

@@ -74,6 +74,11 @@ export class RoomItemController extends TableController<RoomItem> {
     await this.updateRows([room], () => ["fetchSeq", "dirReqSequence", "isEmptyRoom", "hasFetched"]);
   }
 
+  /** The server counts the changes of the space from a lower number again. */
+  forgetSequences(spaceId: string): Promise<void> {
+    return this.update({ fetchSeq: 0, dirReqSequence: 0 }, "space_id=?", [spaceId]);
+  }
+
   /** Which folder is the space's. */
   updateStatIno(spaceId: string, statIno: string): Promise<void> {
     return this.update({ statIno }, "space_id=?", [spaceId]);
