@@ -15,7 +15,7 @@ import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { TransformSubState } from "@/common/constants/fileItem";
-import { settle, shortTimes } from "@/node/service/sync/drive.fixture";
+import { findTransfers, settle, shortTimes } from "@/node/service/sync/drive.fixture";
 import { ExtendedAttributeHelper } from "@/node/service/disk/ExtendedAttributeHelper";
 import { openTestMember } from "@/node/service/member.fixture";
 
@@ -118,9 +118,9 @@ test("what a program saves into a file that it holds open goes up, whatever a co
 test("a stopped upload goes up when its file is saved again, though the program is at work there, and not for the program's own marks", async () => {
   const { control, local, tables, MissionManager: missions } = member;
   const path = join(folder, "plan");
-  await control.misbehave({ peer: "storage", misdeed: { kind: "cut" } });
+  await control.misbehave({ peer: "storage", misdeed: { kind: "silence" } });
   writeFileSync(path, "old");
-  await expect.poll(() => tables.files.getUploadsFrom(folder)).toHaveLength(1);
+  await expect.poll(() => findTransfers(missions)).toHaveLength(1);
   const [row] = await tables.files.getUploadsFrom(folder);
   await missions.stop([row!.local_id!]);
   await control.behave();
