@@ -1,4 +1,5 @@
 import { fileURLToPath } from "node:url";
+import { setTimeout as delay } from "node:timers/promises";
 import { MessageChannel, Worker, type MessagePort } from "node:worker_threads";
 import { entryFile } from "@/common/entryFile";
 import { Logger } from "@/common/logsink";
@@ -25,6 +26,9 @@ type Waiting = {
   readonly fail: (error: Error) => void;
 };
 
+/** A disk that does not answer, or a large folder that is being listed, holds the thread up for longer. */
+const longestEndMs = 1_000;
+
 /** The threads that watch and read the drive folder. */
 export class DriveThreads {
   private readonly log = new Logger("DriveThreads");
@@ -44,7 +48,7 @@ export class DriveThreads {
     const thread = this.begin();
     this.watcher = thread;
     thread.on("message", (reply: DriveReply) => {
-      if (this.watcher !== thread || !("notices" in reply)) return;
+      if (!("notices" in reply)) return;
       if (reply.notices.length > 0) news.noticed(reply.notices);
       if (reply.unwatched.length > 0) news.unwatched(reply.unwatched);
     });
@@ -102,10 +106,16 @@ export class DriveThreads {
     await Promise.all([this.unwatch(), this.reader?.terminate()]);
   }
 
+  /** What has been noticed until now is still told: nothing else shows a save that has kept size and time. */
   private async unwatch(): Promise<void> {
     const { watcher } = this;
+    if (!watcher) return;
     this.watcher = undefined;
-    await watcher?.terminate();
+    watcher.postMessage({ isLast: true } satisfies DriveTask);
+    const ended = new AbortController();
+    watcher.once("exit", () => ended.abort());
+    await delay(longestEndMs, undefined, ended).catch(() => {});
+    await watcher.terminate();
   }
 
   private begin(): Worker {

@@ -8,6 +8,8 @@ export type DriveTask =
   | { readonly watch: string }
   /** The folder alone. It is told when its watch has begun. */
   | { readonly beginWith: string }
+  /** The thread ends when it has told what was noticed until then. */
+  | { readonly isLast: true }
   /** Folders are watched with all below them, and what lies in them is told to the thread that reads. */
   | { readonly list: readonly string[]; readonly to: MessagePort }
   /** Folders are read while the store is asked what is known of them. `from` tells what lies in them. */
@@ -26,13 +28,15 @@ let unwatched: string[] = [];
 let timer: NodeJS.Timeout | undefined;
 const reply = (message: DriveReply): void => parentPort?.postMessage(message);
 
+function tell(): void {
+  timer = undefined;
+  reply({ notices, unwatched });
+  notices = [];
+  unwatched = [];
+}
+
 function tellSoon(): void {
-  timer ??= setTimeout(() => {
-    timer = undefined;
-    reply({ notices, unwatched });
-    notices = [];
-    unwatched = [];
-  }, gatherMs);
+  timer ??= setTimeout(tell, gatherMs);
 }
 
 const watches = new FolderWatches({
@@ -89,6 +93,11 @@ parentPort?.on("message", (task: DriveTask) => {
     watches.begin(task.beginWith);
     return reply({ isWatching: true });
   }
+  if ("isLast" in task)
+    return void setImmediate(() => {
+      tell();
+      process.exit();
+    });
   if ("watch" in task) return watches.add(task.watch);
   if ("list" in task) return list(task.list, task.to);
   if ("match" in task) return void match(task.id, task.match);

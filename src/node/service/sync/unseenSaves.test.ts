@@ -72,6 +72,17 @@ test("an edit that keeps size and time goes up though the file is renamed at onc
   await expect.poll(() => served("other")).toBe(digestOf("new"));
 });
 
+test("an edit that keeps size and time goes up though the program lets go of the drive folder in the same moment", async () => {
+  const path = join(folder, "plan");
+  writeFileSync(path, "old");
+  utimesSync(path, 1_000, 1_000);
+  await settle(member);
+  writeWithOldTime(path, "new");
+  await member.drive.stop();
+  await member.drive.start();
+  await expect.poll(() => served("plan")).toBe(digestOf("new"));
+});
+
 test("a document keeps its name, id and history on the server though an office program takes its time to save it", async () => {
   const { control, vid } = member;
   const [path, draft] = [join(folder, "plan.docx"), join(folder, "1234ABCD.tmp")];
