@@ -223,9 +223,14 @@ test("a bot's card tells the bot which of its parts was used, and opens nothing 
 });
 
 test("a post of nothing but line breaks holds up nobody", () => {
-  const startedAt = performance.now();
-  readRichText([text("\n".repeat(250_000))]);
-  expect(performance.now() - startedAt).toBeLessThan(10_000); // with a second look at each of them it takes twice that
+  const readAll = (posts: number, breaks: number): number => {
+    const startedAt = performance.now();
+    for (let post = 0; post < posts; post++) readRichText([text("\n".repeat(breaks))]);
+    return performance.now() - startedAt;
+  };
+  // One long post against as much in short ones, which a busy machine slows down alike.
+  const short = readAll(25, 10_000);
+  expect(readAll(1, 250_000)).toBeLessThan(4 * short);
 });
 
 test("the second layout takes the first one's place, unless its JSON is broken", async () => {
