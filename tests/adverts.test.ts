@@ -42,8 +42,11 @@ test("notices and messages lead where they say and nowhere else, and a notice st
   await mainWindow.reload();
   await notice.getByText("共享空间可以邀请客户了").waitFor();
   await mainWindow.keyboard.press("Tab");
+  const isClosing = (body: string | null): boolean => body !== null && body.includes("closeAd") && !body.includes("onlyReport");
+  const told = mainWindow.waitForEvent("requestfinished", (request) => isClosing(request.postData()));
   await mainWindow.keyboard.press("Enter");
   await notice.waitFor({ state: "detached" });
+  await told; // also though its link has led elsewhere at once
   await mainWindow.locator("#personalSpace[aria-current]").waitFor();
 
   await control.addPopUp("banner");

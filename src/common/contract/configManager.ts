@@ -1,4 +1,4 @@
-import { Call, lasting } from "@/common/contract/call";
+import { Call, change, lasting } from "@/common/contract/call";
 import type { AdminServerConfig } from "@/common/contract/mainService";
 
 /** How the company has set up the client; names as the server has them. */
@@ -36,7 +36,7 @@ export type PopUpReport = {
 export const ConfigManager = {
   getConfig: new Call<() => Promise<CompanyConfig>>(),
   getAdConfig: new Call<() => Promise<readonly PopUp[]>>(),
-  closeAd: new Call<(report: PopUpReport) => Promise<void>>(),
+  closeAd: new Call<(report: PopUpReport) => Promise<void>>(change),
   /** Where the drive server is, as the host app tells it: also the addresses from within and outside the company. */
   halyx_getHalyxAdminServerConfig: new Call<() => Promise<AdminServerConfig | "" | undefined>>(lasting),
 };

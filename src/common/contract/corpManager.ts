@@ -79,10 +79,10 @@ export const CorpManager = {
   updateCorpLoginTime: new Call<(corpId: string) => Promise<CorpSetting | undefined>>(),
   setCorpIdIntoCookie: new Call<(corpId: string) => Promise<void>>(),
   // How the member left the windows of the current company.
-  updateRecentTabViewType: new Call<(viewType: string) => Promise<void>>(),
+  updateRecentTabViewType: new Call<(viewType: string) => Promise<void>>(change),
   updateDocDefaultPath: new Call<(path: string) => Promise<void>>(),
   updateExtendSpaceListStatus: new Call<(isExtended: boolean) => Promise<void>>(),
-  updateCurFocusRoom: new Call<(spaceId: string) => Promise<void>>(),
+  updateCurFocusRoom: new Call<(spaceId: string) => Promise<void>>(change),
   // The file hub: a folder whose files are deleted after so many seconds.
   updateFilehubTime: new Call<(seconds: number) => Promise<void>>(change),
   getFilehubExpiredFile: new Call<(seconds: number) => Promise<{ readonly filehub_expire_files: readonly ExpiringFile[] }>>(

@@ -1,4 +1,4 @@
-import { Call, listing } from "@/common/contract/call";
+import { Call, change, listing } from "@/common/contract/call";
 import type { FileRow } from "@/common/contract/fileRow";
 
 // The lists that a member has for themselves, over all spaces. `isLocal`: what is stored already; else the server's list.
@@ -7,7 +7,7 @@ export const RecentFileManager = {
   /** What the member has used, the last first. `from` "preview": only what the preview window can show. */
   getRecentFiles: new Call<(corpId: string, isLocal: boolean, from?: string) => Promise<readonly FileRow[]>>(listing),
   /** The files themselves stay. */
-  deleteRecentFileItem: new Call<(fileIds: string | readonly string[]) => Promise<void>>(),
+  deleteRecentFileItem: new Call<(fileIds: string | readonly string[]) => Promise<void>>(change),
   /** `operation` is a `Vldiskfilecomm_OpType`; `storeId` names the content when it was an earlier one. */
   recordOperation: new Call<(fileId: string, operation: number, storeId?: string) => Promise<void>>(),
   recordFileOpenOpToRecent: new Call<(fileId: string) => Promise<void>>(),

@@ -123,8 +123,8 @@ export const RoomManager = {
   /** Whether the files of the space have been listed. */
   isFetchedRoom: new Call<(spaceId: string, isLocal?: boolean) => Promise<boolean>>(),
   // How the member looks at the space on this machine.
-  updateCurRoomViewType: new Call<(spaceId: string, viewType: string) => Promise<void>>(),
-  updateCurRoomSortType: new Call<(spaceId: string, sortType: string) => Promise<void>>(),
+  updateCurRoomViewType: new Call<(spaceId: string, viewType: string) => Promise<void>>(change),
+  updateCurRoomSortType: new Call<(spaceId: string, sortType: string) => Promise<void>>(change),
   /** `type` "add" hides the announcement of a folder, any other shows it again. */
   updateCurRoomHiddenAnnounceDirectoryIds: new Call<
     (spaceId: string, change: { readonly id: string; readonly type: string }) => Promise<void>

@@ -1,4 +1,4 @@
-import { Call } from "@/common/contract/call";
+import { Call, change } from "@/common/contract/call";
 import type { FileRow } from "@/common/contract/fileRow";
 
 export type TopFile = { readonly id: string; readonly topId: string; readonly isPersonalSpace?: boolean };
@@ -11,5 +11,5 @@ export const TopFileManager = {
    */
   getTopFileList: new Call<() => Promise<ReadonlyArray<FileRow | TopFile>>>(),
   /** Replaces the whole list. */
-  setTopFileList: new Call<(files: readonly TopFile[]) => Promise<object>>(),
+  setTopFileList: new Call<(files: readonly TopFile[]) => Promise<object>>(change),
 };
