@@ -98,9 +98,16 @@ export class BrowserProcess {
     const anchor = new Promise<Target>((resolve) => {
       devTools.onAttached((target, isWaiting) => {
         const isLaterPage = target.info.type === "page" && process_ !== undefined;
-        prepare(target, isWaiting, preparers).then(() => {
-          if (isLaterPage) for (const handler of process_?.pageHandlers ?? []) handler(target);
-        }, reportFault);
+        const { targetId } = target.info;
+        const undo = target.once("Inspector.targetCrashed", () => {
+          // It would never answer. Closed, it is handed on as gone.
+          if (isLaterPage) devTools.browser.send("Target.closeTarget", { targetId }).catch(() => {});
+        });
+        prepare(target, isWaiting, preparers)
+          .finally(undo)
+          .then(() => {
+            if (isLaterPage) for (const handler of process_?.pageHandlers ?? []) handler(target);
+          }, reportFault);
         if (target.info.type === "page") resolve(target);
       });
     });
@@ -136,7 +143,10 @@ export class BrowserProcess {
     return this.lasting;
   }
 
-  /** Each page that appears after the anchor, prepared and running. One that is led on before would not be watched. */
+  /**
+   * Each page that appears after the anchor, prepared and running, or gone already. One that is led on before would not be
+   * watched.
+   */
   onPage(handler: (page: Target) => void): Undo {
     this.pageHandlers.add(handler);
     return () => this.pageHandlers.delete(handler);

@@ -2,10 +2,9 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
-import { setTimeout as sleep } from "node:timers/promises";
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { retryChannel } from "@/common/contract/crashedPage";
-import type { Target } from "@/desktop/chromium/devTools";
+import { DevTools, type Target } from "@/desktop/chromium/devTools";
 import type { ChromiumPage } from "@/desktop/chromium/page";
 import { TestDesktop, testPage } from "@/desktop/chromium/testDesktop.fixture";
 import { eventually } from "@/desktop/testDisplay.fixture";
@@ -274,14 +273,24 @@ test("a crashed page is loaded anew by itself, and after a second crash when the
 test("when a system without memory ends all pages, those on view come again, and new windows open", async () => {
   const window = await open();
   await window.page.run("window.isOld = true");
-  const { browser } = (await (window.page as ChromiumPage).opened).process;
-  const countPages = async (): Promise<number> =>
-    (await browser.send("Target.getTargets")).targetInfos.filter(({ type }) => type === "page").length;
-  await eventually(async () => expect(await countPages()).toBe(3)); // with the hidden first one, and one for the next window
-  await sleep(500); // until that is ready
   await endRenderers(window);
   await eventually(async () => expect(await window.page.run("document.title + window.isOld")).toBe("testundefined"));
   expect(await (await open()).page.run("document.title")).toBe("test");
+});
+
+test.each([1, 2, 3])("a page that crashes while it is made ready holds up no window: %s", async (nth) => {
+  await open(); // the page for the next window is still to come
+  let calls = 0;
+  const call = Reflect.get(DevTools.prototype, "call") as DevTools["call"];
+  vi.spyOn(DevTools.prototype, "call").mockImplementation(function (this: DevTools, session, method, params) {
+    if (method === "Page.addScriptToEvaluateOnNewDocument" && ++calls === nth)
+      call.call(this, session, "Page.crash", {}).catch(() => {});
+    return call.call(this, session, method, params);
+  });
+  onTestFinished(() => void vi.restoreAllMocks());
+  for (let windows = 0; windows < 3; windows++)
+    expect(await (await open()).page.run("document.title + typeof desktop")).toBe("testobject");
+  expect(calls).toBeGreaterThan(nth);
 });
 
 test("when the whole browser is lost, its windows go and the next one starts it anew", async () => {

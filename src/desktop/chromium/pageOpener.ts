@@ -48,8 +48,22 @@ export class PageOpener {
     return first.process;
   }
 
+  /** `prepare` tells the page what it needs before its first document. */
+  async open(partition: string | undefined, prepare: (page: OpenedPage) => Promise<unknown>): Promise<OpenedPage> {
+    for (let triesLeft = mostTries; ;) {
+      const page = await this.take(partition);
+      try {
+        await unlessCrashed(page.target, prepare(page));
+        return page;
+      } catch (error) {
+        if (--triesLeft === 0 || !page.target.isCrashed()) throw error;
+        void this.discard(page); // nobody knows what it would remember
+      }
+    }
+  }
+
   /** Only the default session keeps a spare page ready. */
-  async open(partition: string = defaultPartition): Promise<OpenedPage> {
+  private async take(partition: string = defaultPartition): Promise<OpenedPage> {
     const process = await this.processOf(partition);
     if (partition !== defaultPartition) return this.makeLater(process);
     const taken = this.spare;
@@ -65,6 +79,11 @@ export class PageOpener {
   close(): void {
     this.isClosed = true;
     clearTimeout(this.refilling);
+  }
+
+  private async discard({ process, target }: OpenedPage): Promise<void> {
+    await process.lastingAnchor(); // it may stand in for it, and the browser ends with its last window
+    await process.browser.send("Target.closeTarget", { targetId: target.info.targetId }).catch(() => {});
   }
 
   /** The browser's first page serves as the first window: nobody waits for a second one while the program starts. */
@@ -114,7 +133,7 @@ export class PageOpener {
 
   /** A lent first page is on its way to another address, and may close: what it should open meanwhile would be lost. */
   private async makeLater(process: BrowserProcess): Promise<OpenedPage> {
-    return this.make(process, await process.lastingAnchor());
+    return this.insist(process, await process.lastingAnchor());
   }
 
   private make(process: BrowserProcess, anchor: Target): Promise<OpenedPage> {
@@ -134,7 +153,9 @@ export class PageOpener {
     });
     // Without a gesture the popup is refused silently.
     await anchor.run(openPopup, { userGesture: true, contextId: executionContextId });
-    return { process, target: await page, xWindow: await claim?.window };
+    const target = await page;
+    if (target.isDetached()) throw new Error("the new page has crashed");
+    return { process, target, xWindow: await claim?.window };
   }
 
   private receive(process: BrowserProcess, page: Target): void {
@@ -171,7 +192,7 @@ export class PageOpener {
 /** What a page has begun may never end after that. */
 function unlessCrashed<Result>(page: Target, work: Promise<Result>): Promise<Result> {
   return new Promise((resolve, reject) => {
-    const undo = page.once("Inspector.targetCrashed", () => reject(new Error("the page that opens windows has crashed")));
+    const undo = page.once("Inspector.targetCrashed", () => reject(new Error("the page has crashed")));
     work.then(resolve, reject).finally(undo);
   });
 }

@@ -105,14 +105,16 @@ export class ChromiumWindows {
     const { opener, facts } = this.parts;
     const { startScript, frame = false } = options;
     const partition = options.webViewPartition ?? options.partition;
-    const [page, ownScript] = await Promise.all([opener.open(partition), startScript ? readFile(startScript, "utf8") : ""]);
+    const ownScript = startScript ? await readFile(startScript, "utf8") : "";
     const start: PageStart = { facts: { ...facts, pageId: id }, ownOrigin, key, isFrameless: !frame };
-    await Promise.all([
-      options.background && page.target.send("Emulation.setDefaultBackgroundColorOverride", { color: rgba(options.background) }),
-      page.target.send("Page.addScriptToEvaluateOnNewDocument", { source: this.script(start, ownScript) }),
-      page.process.prepared,
-    ]);
-    return page;
+    return opener.open(partition, async ({ target, process }) => {
+      const source = this.script(start, ownScript);
+      await Promise.all([
+        options.background && target.send("Emulation.setDefaultBackgroundColorOverride", { color: rgba(options.background) }),
+        target.send("Page.addScriptToEvaluateOnNewDocument", { source }),
+        process.prepared,
+      ]);
+    });
   }
 
   private script(start: PageStart | undefined, ownScript: string): string {
