@@ -16,6 +16,7 @@ import type { FileEvents } from "@/node/service/copies/FileEvents";
 import type { EarlyUploads } from "@/node/service/sync/EarlyUploads";
 import type { FsWatchEventLevel } from "@/node/service/sync/fsEvents";
 import { LostCopies } from "@/node/service/sync/LostCopies";
+import { foldersAbove } from "@/node/service/sync/matchFolders";
 import { NewEntries } from "@/node/service/sync/NewEntries";
 import { findFolderOf, PathType, type PathParser, type ServedFolder } from "@/node/service/sync/PathParser";
 import type { UploadRestarter } from "@/node/service/transfer/UploadRestarter";
@@ -79,6 +80,8 @@ export class DriveIndexer {
   private readonly lostCopies: LostCopies;
   /** Folders that the server has just made, by their ids: the member may put there what they may put above. */
   private readonly made = new Set<string>();
+  /** Where something could not be moved because its folder was not known. */
+  private readonly homeless = new Set<string>();
 
   constructor(private readonly parts: IndexerParts) {
     this.bases = new CopyBases(parts.local.disk);
@@ -461,6 +464,8 @@ export class DriveIndexer {
     const folder = await findFolderOf(this.parts.parser, newPath);
     if (!folder) {
       this.log.warn("DriveIndex handle move, the folder is not known", newPath);
+      if (this.homeless.delete(newPath)) await this.freePlaceAbove(newPath);
+      else this.homeless.add(newPath);
       return false;
     }
     const { operator, local } = this.parts;
@@ -477,6 +482,20 @@ export class DriveIndexer {
     this.parts.broadcast({ type, data: { type: DRIVE_UPDATE_ADD, spaceId, dirId: folder.id, fileId } });
     this.parts.broadcast({ type, data: { type: DRIVE_UPDATE_DELETE, spaceId, dirId: father_id, fileId } });
     return true;
+  }
+
+  /**
+   * A file may have been moved into a new folder that has its old name: on the server one would wait for the other. So the folder gets a
+   * name of its own.
+   */
+  private async freePlaceAbove(path: string): Promise<void> {
+    const { disk } = this.parts.local;
+    for (const folder of foldersAbove(path)) {
+      if (!(await this.findCopy(folder))?.isFile()) continue;
+      return disk.inTurn(async () => {
+        if ((await look(folder))?.isDirectory()) await disk.rename(folder, await disk.findFreePath(folder));
+      });
+    }
   }
 
   /**

@@ -214,6 +214,28 @@ test("a file that takes the place of a folder goes up beside it, and a folder th
   expect(namesIn("kinds").toSorted()).toEqual(["another (2)", "file (2)", "folder (2)", "other (2)"]);
 });
 
+test("files that are moved into new folders which have their old names are there once, as the same files", async () => {
+  for (const name of ["own", "one", "other"]) write(`wrapped/${name}`, name);
+  await settle(member);
+  const list = async (): Promise<Record<string, string>> =>
+    Object.fromEntries((await member.control.filesOf(member.vid, spaceId)).map(({ id, name }) => [id, name]));
+  const before = await list();
+  const wrapped = async (): Promise<readonly string[]> =>
+    Object.keys(await served()).filter((path) => path.startsWith("wrapped/")).toSorted(); // prettier-ignore
+
+  for (const name of ["own", "one", "other"]) renameSync(at("wrapped", name), at(`${name}.part`));
+  for (const folders of ["own/deep", "one", "other"]) mkdirSync(at("wrapped", folders), { recursive: true });
+  renameSync(at("own.part"), at("wrapped/own/deep/own"));
+  renameSync(at("one.part"), at("wrapped/other/one"));
+  renameSync(at("other.part"), at("wrapped/one/other"));
+  await expect.poll(wrapped, { timeout: 30_000 }).toHaveLength(7);
+  await settle(member);
+  expect((await wrapped()).map((path) => path.replaceAll("(1)", ""))).toEqual(
+    ["one", "one/other", "other", "other/one", "own", "own/deep", "own/deep/own"].map((path) => `wrapped/${path}`),
+  );
+  expect(await list()).toMatchObject(before);
+});
+
 test("a program that saves by a new file in the old one's place makes no second file", async () => {
   write("saved.txt", "one");
   await settle(member);
