@@ -52,7 +52,7 @@ export class FileListRequest {
   constructor(
     private readonly signIn: Pick<SignIn, "tables" | "rest" | "identity">,
     private readonly saver: FileInfoSaver,
-    private readonly returned: Pick<ReturnedServer, "follow" | "followRefusal">,
+    private readonly returned: Pick<ReturnedServer, "follow" | "followLoss" | "followRefusal">,
   ) {
     this.tables = signIn.tables;
   }
@@ -263,6 +263,18 @@ export class FileListRequest {
     await this.returned.follow(spaceId);
     if (fileId === undefined || (await this.tables.files.getFileItemByRemoteFileId(fileId))) return;
     throw new HttpError("the file is gone", { ret: DriveResult.noSuchFile, url: "disk/filecreate" });
+  }
+
+  /** The server has no such entry: a list tells whether it was deleted, or why else it is missing. */
+  async followLoss(fileId: string): Promise<void> {
+    const { files } = this.tables;
+    const row = await files.getFileItemByRemoteFileId(fileId);
+    if (!row) return;
+    await this.fetch(row.space_id, row.father_id).catch((error: unknown) => {
+      if (!isRefusal(error)) throw error; // it may have forgotten the folder, too
+    });
+    const left = await files.getFileItemByRemoteFileId(fileId);
+    if (left) await this.returned.followLoss(left);
   }
 
   /** Fails with `DriveResult.noSuchFile` when it is not there for the member. */

@@ -34,7 +34,7 @@ const firstChange = 1;
  */
 export class ReturnedServer {
   private readonly log = new Logger("node/service/ReturnedServer");
-  /** Spaces that have been looked at since the server could last be somebody else's. */
+  /** Spaces, and entries that it seems to lack, which have been compared since it could last be another one. */
   private readonly known = new Map<string, Promise<void>>();
   /** Folders of one space are listed at the same time. */
   private readonly refusals = new UniquePromiseFactory();
@@ -53,17 +53,30 @@ export class ReturnedServer {
    * Comes before each list of the space. The server counts changes, and by now may have counted beyond the last list: then the next one
    * leaves out what it has forgotten, and gives ids of that to other files.
    */
-  async follow(spaceId: string): Promise<void> {
-    let following = this.known.get(spaceId);
-    if (!following) {
-      following = this.compareLastChanges(spaceId).catch((error: unknown) => {
+  follow(spaceId: string): Promise<void> {
+    return this.once(spaceId, () => this.compareLastChanges(spaceId));
+  }
+
+  /** The server lacks the entry, and no list has told that it was deleted: so it came back before anybody here could notice. */
+  followLoss(row: FileItem): Promise<void> {
+    return this.once(row.file_id, async () => {
+      const { files } = await this.readAll(row.space_id);
+      if (!hasChange(files.get(row.file_id), row) && !(await this.isServed(row))) await this.forget(row.space_id, files);
+    });
+  }
+
+  /** Until the next doubt. */
+  private async once(id: string, compare: () => Promise<void>): Promise<void> {
+    let comparing = this.known.get(id);
+    if (!comparing) {
+      comparing = compare().catch((error: unknown) => {
         if (!isRefusal(error)) throw error;
-        this.log.warn("whether the server has gone back can't be told", spaceId, error); // nor is anything lost by that
+        this.log.warn("whether the server has gone back can't be told", id, error); // nor is anything lost by that
       });
-      this.known.set(spaceId, following);
-      following.catch(() => this.known.get(spaceId) === following && this.known.delete(spaceId));
+      this.known.set(id, comparing);
+      comparing.catch(() => this.known.get(id) === comparing && this.known.delete(id));
     }
-    await following;
+    await comparing;
   }
 
   /** A list from `lastSeq` on was refused: the server may have come back, and not got as far again. */

@@ -50,7 +50,7 @@ type IndexerParts = {
   readonly local: LocalFiles;
   readonly parser: PathParser;
   readonly lists: Pick<DriveLists, "ensureListed" | "noteNew">;
-  readonly request: Pick<FileListRequest, "findClosed">;
+  readonly request: Pick<FileListRequest, "findClosed" | "followLoss">;
   readonly conflicts: ConflictCopies;
   readonly boxes: DriveBoxes;
   readonly manager: Pick<FileManager, "noteGone">;
@@ -225,7 +225,12 @@ export class DriveIndexer {
 
   /** New files, and new versions of those that are there. */
   private async takesUploads({ spaceId, id }: ServedFolder): Promise<boolean> {
-    if (id !== spaceId) return this.made.delete(id) || this.parts.rights.isUploadableFolder(id);
+    if (id !== spaceId && this.made.delete(id)) return true;
+    if (id !== spaceId)
+      return this.parts.rights.isUploadableFolder(id).catch(async (error: unknown) => {
+        if (isGone(error as HttpError)) await this.parts.request.followLoss(id);
+        throw error;
+      });
     const room = await this.parts.signIn.tables.rooms.getRoomByRoomId(spaceId);
     return room !== null && !room.isReadOnly();
   }

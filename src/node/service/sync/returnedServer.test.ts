@@ -199,6 +199,43 @@ test("what waited to go up when it comes back takes the place of no file that it
   expect((await client.MissionManager.getMissions()).filter(isUnfinished)).toEqual([]);
 });
 
+const uses = [
+  { what: "saved again", path: "plans/kept", text: "newer" },
+  { what: "put beside others", path: "plans/new", text: "new" },
+  { what: "opened", path: "far", text: "" },
+];
+test.each(uses)("where nobody has noticed it, all goes up again once a file is $what", async ({ path, text }) => {
+  await startServer();
+  const client = await startMember();
+  const spaceId = await addSpace(client);
+  const { control, colleague, events, MissionManager, tables } = client;
+  const far = await control.putFile(colleague, spaceId, "far", Buffer.from("far"));
+  await work(client);
+  for (const own of ["plans/kept", "other"]) write(own, "old");
+  await settle(client);
+  const { entries } = server!.company.space(spaceId)!;
+  const forgotten = [...entries.values()];
+  // More than are compared.
+  const later = await addTheirs(client, colleague, spaceId);
+  await namesIn(client, spaceId);
+  for (const entry of forgotten) {
+    entries.delete(entry.id);
+    entry.place.children.delete(entry);
+    entry.lastChange = 0;
+  }
+  events.emit("NOTICES_MISSED");
+  await settle(client);
+  expect(await servedIn(client, spaceId)).toEqual(later);
+
+  if (text !== "") write(path, text);
+  else await MissionManager.download([(await tables.files.getFileItemByRemoteFileId(far))!], "test");
+  const all = { ...later, plans: -1, "plans/kept": 3, other: 3, ...(text !== "" && { [path]: text.length }) };
+  await vi.waitFor(async () => expect(await servedIn(client, spaceId)).toEqual(all), patience);
+  await settle(client);
+  expect([await servedIn(client, spaceId), client.boxes]).toEqual([all, []]);
+  expect(await tables.files.getFileItemByRemoteFileId(far)).toBeNull();
+});
+
 test("a folder is listed on when the server has forgotten only what lay elsewhere", async () => {
   await startServer();
   const client = await startMember();

@@ -17,6 +17,8 @@ export type FolderLists = {
   readonly findPlaces: (rows: readonly FileItem[]) => Promise<readonly FileItem[]>;
   /** Before the server makes something of an upload. Fails when it has forgotten the file that is to get a new version. */
   readonly ensureServed: (spaceId: string, fileId?: string) => Promise<void>;
+  /** Of an entry that the server does not have. */
+  readonly followLoss: (fileId: string) => Promise<void>;
 };
 
 type Transfers = {

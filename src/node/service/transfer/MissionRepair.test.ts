@@ -11,7 +11,8 @@ let repair: MissionRepair;
 beforeEach(async () => {
   tables = await openTestTables();
   listed = [];
-  const lists = { fetch: async (...place: unknown[]) => void listed.push(place.map(String)) };
+  const fetch = async (...place: unknown[]) => void listed.push(place.map(String));
+  const lists = { fetch, followLoss: fetch };
   repair = new MissionRepair("c", tables, lists, (message) => tables.told.push(message));
 });
 afterEach(() => tables.close());
@@ -67,7 +68,7 @@ test("a refused file stays known until its copy here is dealt with", async () =>
   expect(await tables.files.getEverExistFileItemByRemoteFileId("gone")).toMatchObject({ file_status: 2 });
   expect(await tables.files.getFileItemByRemoteFileId("closed")).toMatchObject({ syncFlag: SyncFlag.NotSync });
   expect(listed).toEqual([
-    ["s", "f"], // it may only be closed to the member
+    ["gone"], // it may only be closed to the member
     ["s", "f"],
   ]);
   const told = tables.told.filter(({ type }) => type !== "MSG_FILE_DIRECTORY_UPDATE");

@@ -24,7 +24,7 @@ export class MissionRepair {
   constructor(
     private readonly corpId: string,
     private readonly tables: Pick<UserTables, "files" | "rooms">,
-    private readonly lists: Pick<FolderLists, "fetch">,
+    private readonly lists: Pick<FolderLists, "fetch" | "followLoss">,
     private readonly broadcast: (message: SseMessage) => void,
   ) {}
 
@@ -90,10 +90,9 @@ export class MissionRepair {
    */
   async handleFileNotFound(fileId: string): Promise<void> {
     const { files } = this.tables;
-    const known = await files.getFileItemByRemoteFileId(fileId);
-    if (!known) return;
+    if (!(await files.getFileItemByRemoteFileId(fileId))) return;
     try {
-      await this.lists.fetch(known.space_id, known.father_id);
+      await this.lists.followLoss(fileId);
     } catch (error) {
       this.log.warn("what has become of a file is not listed", fileId, error);
       if (!isRefusal(error)) return; // the next list tells

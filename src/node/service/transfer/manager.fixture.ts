@@ -75,6 +75,7 @@ export async function openTestManager() {
     fetchDirRecursively: async () => {},
     findPlaces: async (rows) => rows,
     ensureServed: async () => {},
+    followLoss: async () => {},
   };
   const tellPages = (): void => {};
 
