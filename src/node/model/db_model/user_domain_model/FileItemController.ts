@@ -166,8 +166,18 @@ export class FileItemController extends FileItemQueries {
 
   /** Notes how far folders have been listed. From now on they count as listed. */
   async fastUpdateDirRequestSeq(rows: OneOrMore<FileItem>): Promise<void> {
+    const listedFirst = toList(rows).filter((folder) => !folder.hasFetched());
     for (const folder of toList(rows)) folder.listChildEver = 1;
     await this.updateColumns(rows, ["dirReqSequence", "listChildEver"]);
+    for (const folder of listedFirst) await this.markFrom(folder);
+  }
+
+  /** From this folder upwards. Those without a file keep the mark that the member knows. */
+  private async markFrom(folder: FileItem): Promise<void> {
+    const places = await this.getAllParentToRoomRoot([folder.file_id]);
+    places.sort((one, other) => other.relativeIds.length - one.relativeIds.length);
+    for (const place of places)
+      if (await this.hasFilesInside(place)) return this.markFolders([{ father_id: place.file_id, space_id: place.space_id }]);
   }
 
   updateImageResolution(fileId: string, resolution: string): Promise<void> {

@@ -601,6 +601,10 @@ export class FileItemQueries extends TableController<FileItem> {
     return (await this.findWhether([condition], [...subtreeOf(folder), folder.local_id!])).includes(true);
   }
 
+  protected async hasFilesInside(folder: FileItem): Promise<boolean> {
+    return (await this.findWhether([isFileBelow], subtreeOf(folder))).includes(true);
+  }
+
   async getFilesInsideCertainFolderRecursively(folder: FileItem): Promise<FileItem[]> {
     if (folder.isDirectory()) return this.find(isFileBelow, subtreeOf(folder));
     this.log.error("You must pass a fileItem of directory type");

@@ -128,8 +128,7 @@ test("in a space listed by folder, a folder with one that was never listed is no
   );
   await vi.waitFor(async () => expect(await marks()).toEqual({ a: notSynced, b: notSynced, c: upToDate }));
   await tables.files.fastUpdateDirRequestSeq(b);
-  await tables.files.save(x, "test");
-  await vi.waitFor(async () => expect(await marks()).toMatchObject({ a: upToDate }));
+  await vi.waitFor(async () => expect(await marks()).toEqual({ a: upToDate, b: notSynced, c: upToDate }));
 });
 
 test("what a transaction has written marks the folders once it is stored", async () => {
