@@ -3,7 +3,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import { VersionState } from "@/common/constants/fileItem";
 import { Logger } from "@/common/logsink";
 import { askTogether } from "@/node/lib/askTogether";
-import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import { baseColumns, type FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { isLive } from "@/node/model/db_model/user_domain_model/fileRules";
 import type { FileItemController } from "@/node/model/db_model/user_domain_model/FileItemController";
 import type { Member } from "@/node/model/db_model/user_domain_model/Member";
@@ -17,7 +17,7 @@ import { servedAmong, versionColumns } from "@/node/service/disk/PrivateTrash";
 import { Placements } from "@/node/service/copies/Placements";
 import { PrivateFolder } from "@/node/service/copies/PrivateFolder";
 import { SentFiles } from "@/node/service/copies/SentFiles";
-import { identityOf, look, stateOf, Stats, type FileState } from "@/node/service/disk/Stats";
+import { look, stateOf, Stats, type FileState } from "@/node/service/disk/Stats";
 import type { Turn } from "@/node/service/disk/Turn";
 
 /** Programs save in several steps, and databases without end. */
@@ -293,6 +293,36 @@ export class LocalCopies {
     this.disk.inTurn((turn) => Promise.allSettled(asked.map((copy) => this.takeAway(copy, turn)))),
   );
 
+  /**
+   * A list was quicker than the end of an upload, and told of a colleague's next version, which comes down beside the file that was sent.
+   * `second` is its row, and `takeOver` gives what the server has to that of the upload. Its copy goes in the same turn, so that none is left
+   * that belongs to nobody: that would go up as a new file.
+   */
+  async withdrawSecond<Result>(
+    second: FileItem,
+    sent: string,
+    travelled: FileState | undefined,
+    takeOver: () => Promise<Result>,
+  ): Promise<Result> {
+    if (!(await this.disk.root.isThere())) return takeOver();
+    const served = await this.findServed(second);
+    return this.disk.inTurn(async (turn) => {
+      const row = await this.files.getFileItemById(second.local_id!);
+      const path = row ? this.disk.copyPath(row) : "";
+      const isOther = row !== null && path !== sent && row.statIno !== travelled?.statIno && (await look(sent)) !== undefined;
+      if (!isOther || !(await this.disk.findCopy(path, false))) return takeOver();
+      // First the row: should the program end here, nobody takes the copy for removed by the member.
+      await this.files.updateColumns({ local_id: row.local_id, versionState: VersionState.Synced_OutOfDate }, ["versionState"]);
+      await this.takeAway({ row, served }, turn);
+      const store = await this.files.getSqliteHelper();
+      return store.runTogether(async () => {
+        for (const column of baseColumns) row[column] = "";
+        await this.files.fastUpdateStatIno(row);
+        return takeOver();
+      });
+    });
+  }
+
   /** Whoever removes or replaces the copy asks before the turn. */
   private async findServed(row: FileItem): Promise<FileState | undefined> {
     const path = this.disk.copyPath(row);
@@ -411,16 +441,7 @@ export class LocalCopies {
     return { hasCopy: true, conflictPath: "" };
   }
 
-  /** A listing may have been quicker than the end of the upload: then the server's file has come down as well. */
-  private async withdrawSecond(row: FileItem, file: string): Promise<void> {
-    const other = this.disk.copyPath(row);
-    if (other === "" || other === file) return;
-    const [own, second] = await Promise.all([look(file), look(other)]);
-    if (own && second && identityOf(own) !== identityOf(second)) await this.withdraw(row);
-  }
-
   private async noteOwn(row: FileItem, file: string, state: FileState): Promise<Placed> {
-    await this.withdrawSecond(row, file);
     const base = await this.bases.describe(row, file, state);
     const ownPlace = relative(this.tree.spaceFolder(row), file);
     await this.placements.add({ row, file, base, ownPlace, ctimeMs: state.ctimeMs });

@@ -93,6 +93,11 @@ async function keepFolder(purpose: string, first?: string) {
   return { spaceId, folder, put, earlierId };
 }
 
+function textsIn(folder: string): Record<string, string> {
+  const names = readdirSync(folder).filter((entry) => entry !== ".Nimbra");
+  return Object.fromEntries(names.map((entry) => [entry, readFileSync(join(folder, entry), "utf8")]));
+}
+
 async function openAgain(): Promise<void> {
   member = await openMemberAt(profile, standins, shortTimes);
   await member.RoomManager.getRoomListExceptTrashRoom({}, false);
@@ -103,11 +108,7 @@ async function expectBothOnce(spaceId: string, folder: string): Promise<void> {
   await hear(spaceId);
   await settle(member);
   await expect.poll(() => servedIn(member, spaceId), patience).toEqual({ docs: -1, "docs/plan.txt": 6, "docs/plan (2).txt": 4 });
-  const textsHere = () => {
-    const names = readdirSync(folder).filter((entry) => entry !== ".Nimbra");
-    return Object.fromEntries(names.map((entry) => [entry, readFileSync(join(folder, entry), "utf8")]));
-  };
-  await expect.poll(textsHere, patience).toEqual({ "plan.txt": "theirs", "plan (2).txt": "mine" });
+  await expect.poll(() => textsIn(folder), patience).toEqual({ "plan.txt": "theirs", "plan (2).txt": "mine" });
 }
 
 const sent = ["new file", "edit"].flatMap((kind) => mishaps.map((mishap) => ({ ...mishap, kind })));
@@ -186,31 +187,86 @@ test("a file that takes the place of a new one before that goes up is not sent a
   expect(await servedIn(member, spaceId)).toEqual({ docs: -1, "docs/next.txt": 5, "docs/new.txt": 3 });
 });
 
-test("a colleague's version of a member's new file comes when the upload's end could be noted only after it", async () => {
-  const { control, colleague, tables } = member;
-  const { spaceId, folder } = await keepFolder("version at once");
-  const noting = vi.spyOn(tables.files, "fastUpdateFileInfo").mockRejectedValue(new Error("no room"));
+/** When the store, which had no room, notes the upload's end after all. `note` lets it do so. */
+const moments: ReadonlyArray<{
+  readonly kind: string;
+  readonly when: string;
+  readonly wait: (note: () => void, spaceId: string, folder: string) => Promise<void>;
+}> = [
+  { kind: "new file", when: "after it", wait: async (note) => note() },
+  { kind: "edit", when: "after it", wait: async (note) => note() },
+  {
+    kind: "new file",
+    when: "while that gets its place",
+    async wait(note, _spaceId, folder) {
+      const { taken } = member.local.disk;
+      const give = taken.give.bind(taken);
+      const giving = vi.spyOn(taken, "give").mockImplementationOnce(async (...files) => {
+        note();
+        const [upload] = await member.tables.files.getUploadsFrom(folder);
+        void member.MissionManager.start(upload!.local_id!);
+        await delay(1000);
+        return give(...files);
+      });
+      await vi.waitFor(() => expect(giving).toHaveBeenCalled(), patience);
+    },
+  },
+  {
+    kind: "new file",
+    when: "while copies go where they belong",
+    async wait(note, spaceId, folder) {
+      const { copies, tree } = member.local;
+      await vi.waitFor(() => readFileSync(join(folder, "plan(1).txt")), patience);
+      const place = copies.place.bind(copies);
+      const placing = vi.spyOn(copies, "place").mockImplementationOnce(async (...file) => {
+        await tree.follow({ spaceId });
+        return place(...file);
+      });
+      note();
+      await vi.waitFor(() => expect(placing).toHaveBeenCalled(), patience);
+    },
+  },
+];
+
+test.each(moments)(
+  "a colleague's version of a member's $kind comes, and nothing beside it, when the upload's end could be noted only $when",
+  async ({ kind, when, wait }) => {
+    const { control, colleague, tables } = member;
+    const { spaceId, folder } = await keepFolder(`${kind} noted ${when}`, kind === "edit" ? "first" : undefined);
+    const noting = vi.spyOn(tables.files, "fastUpdateFileInfo").mockRejectedValue(new Error("no room"));
+    writeFileSync(join(folder, "plan.txt"), "mine");
+    await vi.waitFor(() => expect(noting).toHaveBeenCalled(), patience);
+    const { id } = (await control.filesOf(colleague, spaceId)).find((entry) => entry.name === "plan.txt")!;
+    await control.putVersion(colleague, id, Buffer.from("theirs"));
+    await hear(spaceId);
+    await wait(() => noting.mockRestore(), spaceId, folder);
+    await settle(member);
+    expect(readFileSync(join(folder, "plan.txt"), "utf8")).toBe("theirs");
+    expect(await servedIn(member, spaceId)).toEqual({ docs: -1, "docs/plan.txt": 6 });
+  },
+);
+
+test.each([
+  { kind: "new file", first: undefined, act: "name", texts: { "other.txt": "mine" } },
+  { kind: "edit", first: "first", act: "version", texts: { "plan.txt": "theirs" } },
+  { kind: "edit", first: "first", act: "name and version", texts: { "other.txt": "theirs" } },
+  { kind: "edit that comes too late", first: "first", act: "name", texts: { "other.txt": "newer", "plan (2).txt": "mine" } },
+])("a list tells of a colleague's $act before the answer to a member's $kind is there, and is believed", async (race) => {
+  const { control, colleague } = member;
+  const { spaceId, folder, earlierId } = await keepFolder(`${race.act} before the answer`, race.first);
+  member.beforeAnswer = async ({ func }) => {
+    if (func === kNewCreateFile && race.kind.endsWith("late"))
+      await control.putVersion(colleague, earlierId, Buffer.from("newer"));
+    if (func !== kNewUploadResult) return;
+    member.beforeAnswer = async () => {};
+    const { id } = (await control.filesOf(colleague, spaceId)).find((entry) => entry.name === "plan.txt")!;
+    if (race.act.includes("name")) await control.renameFile(colleague, id, "other.txt");
+    if (race.act.includes("version")) await control.putVersion(colleague, id, Buffer.from("theirs"));
+    await hear(spaceId);
+  };
   writeFileSync(join(folder, "plan.txt"), "mine");
-  const findSent = async () => (await control.filesOf(colleague, spaceId)).find((entry) => entry.name === "plan.txt");
-  const { id } = await vi.waitUntil(findSent, patience);
-  await vi.waitFor(() => expect(noting).toHaveBeenCalled(), patience);
-  await control.putVersion(colleague, id, Buffer.from("theirs"));
-  const [upload] = await tables.files.getUploadsFrom(folder);
-  const tries = noting.mock.calls.length;
-  await member.MissionManager.start(upload!.local_id!);
-  await vi.waitFor(() => expect(noting.mock.calls.length).toBeGreaterThan(tries), patience);
-  await hear(spaceId);
-  await vi.waitFor(() => readFileSync(join(folder, "plan(1).txt")), patience);
-  const { copies, tree } = member.local;
-  const place = copies.place.bind(copies);
-  vi.spyOn(copies, "place").mockImplementation(async (...file) => {
-    await tree.follow({ spaceId }); // others do so at any moment
-    return place(...file);
-  });
-  noting.mockRestore();
   await settle(member);
-  expect(readFileSync(join(folder, "plan.txt"), "utf8")).toBe("theirs");
-  expect(await servedIn(member, spaceId)).toEqual({ docs: -1, "docs/plan.txt": 6 });
+  expect(textsIn(folder)).toEqual(race.texts);
 });
 
 test("a colleague's version of a member's new file comes, though that was moved before the upload's end was noted", async () => {

@@ -10,13 +10,14 @@ import { isNameRefused } from "@/common/node/isNameRefused";
 import { together } from "@/node/lib/together";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import { isLive } from "@/node/model/db_model/user_domain_model/fileRules";
-import { baseColumns, FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import { baseColumns, FileItem, FileItemRemoteFields } from "@/node/model/db_model/user_domain_model/FileItem";
 import { TransferColumns } from "@/node/model/db_model/user_domain_model/TransferColumns";
 import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
 import type { FileItemBuilder } from "@/node/service/copies/FileItemBuilder";
 import type { LocalCopies } from "@/node/service/copies/LocalCopies";
 import type { PathBuilder } from "@/node/service/copies/PathBuilder";
 import { readTravelled } from "@/node/service/copies/readTravelled";
+import { isOutdated } from "@/node/service/filelist/FileInfoSaver";
 import type { FolderLists } from "@/node/service/transfer/FolderDownload";
 import type { Download } from "@/node/service/transfer/Download";
 import type { MissionItem } from "@/node/service/transfer/MissionItem";
@@ -31,7 +32,7 @@ const { ADD, CANCEL, COMPLETE, CONFLICT, DELETE, ERROR, FILE_MOVED, PEND, START,
 type ListenerParts = {
   readonly tables: Pick<UserTables, "files" | "rooms">;
   readonly rows: MissionRows;
-  readonly copies: Pick<LocalCopies, "place" | "sent" | "copyEarly" | "dropEarly">;
+  readonly copies: Pick<LocalCopies, "place" | "sent" | "copyEarly" | "dropEarly" | "withdrawSecond">;
   readonly disk: SaveAsParts["disk"];
   readonly paths: Pick<PathBuilder, "buildPathForFileItems">;
   readonly builder: Pick<FileItemBuilder, "fillRedundantFieldsWithRoomInfo">;
@@ -41,7 +42,12 @@ type ListenerParts = {
   readonly open: (row: FileItem, path: string, isQuickLook: boolean) => Promise<void>;
 };
 
-type NewFile = { readonly row: FileItem; readonly file: Vorlix_FileInfo };
+type NewFile = {
+  readonly row: FileItem;
+  readonly file: Vorlix_FileInfo;
+  /** The row that a list has made of the file, when it was quicker. */
+  readonly second?: FileItem;
+};
 
 /** Keeps rows and drive folder in step with the missions. Only what is in its place is complete. */
 export class MissionListener {
@@ -113,7 +119,7 @@ export class MissionListener {
   async handleUploadSuccessMissionInfos(missions: readonly MissionItem[], rows: readonly FileItem[]): Promise<void> {
     const uploads = missions.filter((mission) => mission.isUpload());
     await this.finish(uploads, rows, async (mission, row) => {
-      await this.takeOver({ row, file: mission.newFileInfo! });
+      await this.takeOver(mission, row);
       await this.copyFileToDrive(mission, row);
     });
   }
@@ -201,13 +207,28 @@ export class MissionListener {
   }
 
   /** One that can't be stored keeps no others from it. */
-  private async takeOver(upload: NewFile): Promise<void> {
-    await this.takeOverTogether(upload).catch(() => this.takeOverAll([upload]));
+  private async takeOver(mission: Upload, row: FileItem): Promise<void> {
+    const upload = { row, file: mission.newFileInfo! };
+    await this.takeOverTogether(upload).catch(() =>
+      this.withSecond(mission, row, (second) => this.takeOverAll([{ ...upload, second }])),
+    );
+  }
+
+  /** A list may have been quicker, and have made another row of the file. */
+  private async withSecond<Result>(
+    mission: Upload,
+    { local_id, uploadSource }: FileItem,
+    takeOver: (second?: FileItem) => Promise<Result>,
+  ): Promise<Result> {
+    const second = await this.parts.tables.files.getFileItemByRemoteFileId(mission.newFileInfo!.file_id);
+    if (!second || second.local_id === local_id) return takeOver();
+    const travelled = readTravelled(mission.uploadSource || uploadSource);
+    return this.parts.copies.withdrawSecond(second, mission.uploadFilePath, travelled, () => takeOver(second));
   }
 
   private readonly takeOverTogether = together<NewFile>((uploads) => this.takeOverAll(uploads));
 
-  /** The rows are those of the server's files from now on. A listing may have been quicker, and have made some too. */
+  /** The rows are those of the server's files from now on. Fails for those of which a list has made others, unless these are named. */
   private async takeOverAll(uploads: readonly NewFile[]): Promise<void> {
     const { tables, builder, paths } = this.parts;
     const { files } = tables;
@@ -219,18 +240,19 @@ export class MissionListener {
         tables.rooms.getRoomByRoomIds(uploads.map(({ file }) => file.space_id)),
       ]);
       const current = new Map(stored.map((row) => [row.local_id, row]));
-      const listed = new Map(known.filter(isLive.holds).map((row) => [row.file_id, row]));
+      const listed = new Map(known.map((row) => [row.file_id, row]));
       const rooms = new Map(spaces.map((room) => [room.space_id, room]));
       const others: FileItem[] = [];
-      for (const { row, file } of uploads) {
+      for (const { row, file, second } of uploads) {
         for (const column of baseColumns) row[column] = current.get(row.local_id)?.[column] ?? "";
         const other = listed.get(file.file_id);
-        if (other && other.local_id !== row.local_id) {
+        if (other && isLive.holds(other) && other.local_id !== row.local_id) {
+          if (other.local_id !== second?.local_id) throw new Error(`a list has made another row of ${row.name}`);
           others.push(other);
           if (row.diskPath === "") for (const column of baseColumns) row[column] = other[column];
         }
-        row.fillValueFromMemoryModel(file);
-        await builder.fillRedundantFieldsWithRoomInfo(row, rooms.get(file.space_id) ?? null, file);
+        fillNewest(row, file, other);
+        await builder.fillRedundantFieldsWithRoomInfo(row, rooms.get(file.space_id) ?? null, row);
       }
       const rows = uploads.map(({ row }) => row);
       await files.deleteFileItem(others);
@@ -268,12 +290,12 @@ export class MissionListener {
       // A list may have been quicker, and the copy is that of the member's own file already.
       const wasKept = disk.copyPath(row) === mission.uploadFilePath || row.versionState === VersionState.Synced_OutOfDate;
       const store = await files.getSqliteHelper();
-      const isNoted = await store.runTogether(async () => {
+      const note = async (second?: FileItem): Promise<boolean> => {
         await files.save(own, "MissionListener");
-        await this.takeOverAll([{ row: own, file: mission.newFileInfo! }]);
+        await this.takeOverAll([{ row: own, file: mission.newFileInfo!, second }]);
         // At once: should the program end here, the member's file would go up again from wherever they put it meanwhile.
         const isSent = await this.noteSent(mission, own, row);
-        row.fillValueFromMemoryModel(mission.conflictFileInfo!);
+        fillNewest(row, mission.conflictFileInfo!, await files.getFileItemById(row.local_id!));
         row.versionState = wasKept || isSent ? VersionState.Synced_OutOfDate : VersionState.Not_Synced_Download;
         if (wasKept || isSent) row.forgetCopy();
         if (isSent) endUpload(row);
@@ -283,7 +305,8 @@ export class MissionListener {
         await this.columns.forceUpdateFileItemState(row);
         if (isSent) await this.columns.updateColumns(row, ["uploadFilePath", "uploadFileId", "uploadSource", "replacedStoreId"]);
         return isSent;
-      });
+      };
+      const isNoted = await this.withSecond(mission, row, (second) => store.runTogether(() => note(second)));
       try {
         await this.copyFileToDrive(mission, own);
       } catch (error) {
@@ -307,6 +330,12 @@ export class MissionListener {
 /** The server tells of the file as it is now, maybe with a colleague's newer version: the copy is of the one that was sent. */
 function tellOfSentVersion(row: FileItem, { uploadFileId: store_id, uploadSize: size, sha, md5 }: Upload): void {
   Object.assign(row, { store_id, size, sha, md5 });
+}
+
+/** A list may have been quicker than the answer to the upload, and told of something newer: no other tells of that again. */
+function fillNewest(row: FileItem, answer: Vorlix_FileInfo, listed: FileItem | null = null): void {
+  if (!listed || !isOutdated(answer, listed, answer.space_id)) return row.fillValueFromMemoryModel(answer);
+  Object.assign(row, Object.fromEntries(FileItemRemoteFields.getAllFields().map((column) => [column, listed[column]])));
 }
 
 /** What has gone up belongs to another row. */

@@ -4,6 +4,8 @@ import { Vorlix_FileCreateFunc, Vorlix_NewFileMgrFunc } from "@/common/wire/file
 import { disk, Vorlix_FileCreateReq, type Vorlix_FileCreateRsp, Vorlix_NewFileMgrReq } from "@/node/model/logic_model/disk";
 import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
 import type { SignIn } from "@/node/service/login/SignIn";
+import { askForFiles } from "@/node/service/filelist/fileRequests";
+import { isRefusal } from "@/node/service/rest/HttpError";
 import type { UploadedFile } from "@/node/service/transfer/engines";
 import type { FolderLists } from "@/node/service/transfer/FolderDownload";
 import type { Upload } from "@/node/service/transfer/Upload";
@@ -82,7 +84,7 @@ export class UploadRequests {
 
   /** What has become of an upload whose report may have reached the server. */
   async find(mission: Upload, storeId: string): Promise<UploadOutcome | undefined> {
-    const { parentId, fileItemRemoteId, isOverrideUpload, newFileInfo } = mission;
+    const { parentId, fileItemRemoteId, isOverrideUpload } = mission;
     let listing = this.listings.get(parentId);
     if (!listing || listing.startedAt <= (this.reportedAt.get(mission) ?? mission.createdAt)) {
       listing = { startedAt: performance.now(), files: this.list(mission) };
@@ -92,13 +94,30 @@ export class UploadRequests {
       setTimeout(forget, longestKeptMs).unref();
     }
     const files = await listing.files;
-    const sent = files.find(({ store_id }) => store_id === storeId);
-    // A colleague may have saved a newer version before the end of the upload could be noted here.
-    const file = sent ?? (newFileInfo && files.find(({ file_id }) => file_id === newFileInfo.file_id));
+    const file = files.find(({ store_id }) => store_id === storeId) ?? (await this.findNewer(mission, storeId, files));
     if (!file) return undefined;
     const isBesideOther = isOverrideUpload && file.file_id !== fileItemRemoteId;
     const conflict = isBesideOther ? files.find(({ file_id }) => file_id === fileItemRemoteId) : undefined;
     return { file, ...(isBesideOther && { conflict: conflict ?? file }) };
+  }
+
+  /** A colleague may have saved a newer version before the end of the upload could be noted here. */
+  private async findNewer(
+    { newFileInfo, fileItemRemoteId, overideUploadStoreId }: Upload,
+    storeId: string,
+    files: readonly Vorlix_FileInfo[],
+  ): Promise<Vorlix_FileInfo | undefined> {
+    if (newFileInfo) return files.find(({ file_id }) => file_id === newFileInfo.file_id);
+    const file = files.find(({ file_id }) => file_id === fileItemRemoteId);
+    if (!file || file.store_id === overideUploadStoreId) return undefined; // nobody has saved one since
+    const request = { func: Vorlix_NewFileMgrFunc.kGetFileRecord, file_id: fileItemRemoteId };
+    try {
+      const { cgi_oper_record_list: history } = await askForFiles(this.signIn, request);
+      return history.some(({ store_id }) => store_id === storeId) ? file : undefined;
+    } catch (error) {
+      if (isRefusal(error)) return undefined; // not every member may see it
+      throw error;
+    }
   }
 
   private async list({ roomId: space_id, parentId: father_id }: Upload): Promise<readonly Vorlix_FileInfo[]> {

@@ -1,6 +1,7 @@
 import { TransformState, TransformSubState } from "@/common/constants/fileItem";
 import { Logger } from "@/common/logsink";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import { wasSent } from "@/node/model/db_model/user_domain_model/fileRules";
 import type { FileItemController } from "@/node/model/db_model/user_domain_model/FileItemController";
 import { TransferColumns } from "@/node/model/db_model/user_domain_model/TransferColumns";
 import type { DriveTree } from "@/node/service/copies/DriveTree";
@@ -26,7 +27,7 @@ export class UploadRestarter {
     try {
       const moved: FileItem[] = [];
       for (const upload of await this.listUploads(row)) {
-        if (upload.hasArrived() && upload.isUploadingFile()) continue; // it is about to end
+        if (wasSent.holds(upload) && upload.isUploadingFile()) continue; // it is about to end
         if (upload.uploadFilePath !== "" && (await this.disk.exists(upload.uploadFilePath))) continue;
         const path = this.disk.copyPath(upload) || this.disk.localPath(upload);
         if (await this.follow(upload, path)) moved.push(upload);

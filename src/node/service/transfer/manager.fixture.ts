@@ -108,6 +108,7 @@ export async function openTestManager() {
         sent: { note: async () => false } as never,
         copyEarly: () => {},
         dropEarly: () => {},
+        withdrawSecond: (_second, _sent, _travelled, takeOver) => takeOver(),
       },
       paths: { buildPathForFileItems: async () => {} },
       builder: { fillRedundantFieldsWithRoomInfo: async () => {} },
