@@ -169,7 +169,8 @@ export class FileItemController extends FileItemQueries {
     const listedFirst = toList(rows).filter((folder) => !folder.hasFetched());
     for (const folder of toList(rows)) folder.listChildEver = 1;
     await this.updateColumns(rows, ["dirReqSequence", "listChildEver"]);
-    for (const folder of listedFirst) await this.markFrom(folder);
+    // Where a file is missing, no mark was waiting for this.
+    for (const folder of listedFirst) if (!(await this.describeSubtree(folder)).isOutOfStepBelow) await this.markFrom(folder);
   }
 
   /** From this folder upwards. Those without a file keep the mark that the member knows. */
