@@ -8,7 +8,7 @@ import { isKnownDigest } from "@/node/lib/isKnownDigest";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import { isEmptyFolder, type FileUtils } from "@/node/service/disk/FileUtils";
-import { identityOf, look } from "@/node/service/disk/Stats";
+import { identityOf, isSureIdentity, look } from "@/node/service/disk/Stats";
 import type { Turn } from "@/node/service/disk/Turn";
 
 /** Members go on working: a place that was free a moment ago may be taken. */
@@ -257,9 +257,22 @@ export class DriveTree {
     if (row.diskPath !== "" && row.diskPath !== wanted && (await this.move(row, wanted, journey))) row.diskPath = wanted;
     if (isNeeded && row.isDirectory()) {
       const isThere = row.diskPath !== "" && (await look(join(top, row.diskPath)));
-      await this.make(row, isThere ? row.diskPath : wanted, journey);
+      const renamed = isThere ? undefined : await this.findRenamed(row);
+      if (renamed !== undefined) row.diskPath = renamed;
+      else await this.make(row, isThere ? row.diskPath : wanted, journey);
     }
     return row;
+  }
+
+  /**
+   * Where the folder is that the member has just renamed. One made anew in its old place would stay beside it, and theirs would be new on the
+   * server, open to others perhaps. The row is left to the comparison.
+   */
+  private async findRenamed(folder: FileItem): Promise<string | undefined> {
+    if (folder.diskPath === "" || !isSureIdentity(folder.statIno)) return undefined;
+    const above = dirname(folder.diskPath);
+    const name = await this.disk.findFileInDirByInode(join(this.spaceFolder(folder), above), folder.statIno);
+    return name === null ? undefined : join(above, name);
   }
 
   /** Where the folder above an entry lies. */
