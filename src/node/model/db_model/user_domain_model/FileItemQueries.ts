@@ -386,7 +386,8 @@ export class FileItemQueries extends TableController<FileItem> {
 
   /** Edits of the member's that are not on the server, while it has another version than the one that they began with. */
   getOvertakenEdits(spaceId: string): Promise<FileItem[]> {
-    return this.find(`${hasCopy} and versionState=${VersionState.Synced_LocalChanged} and store_id<>baseStoreId`, [spaceId]);
+    const isEdit = `versionState=${VersionState.Synced_LocalChanged} and file_type=${kEntryFile} and +diskPath<>''`;
+    return this.find(`space_id=? and ${isOutOfStep} and ${isEdit} and store_id<>baseStoreId`, [spaceId]);
   }
 
   /** Files that the member keeps here and that have not come: their transfer failed, or nobody had begun it when the program ended. */
@@ -399,8 +400,8 @@ export class FileItemQueries extends TableController<FileItem> {
   /** Files in kept folders that were sent from here, and got a newer version before anybody could note what was sent as the copy. */
   getOvertakenUploads(spaceId: string): Promise<FileItem[]> {
     const isOvertaken = `transformSubState=${UploadFail} and diskPath='' and uploadFileId<>'' and uploadFileId<>store_id`;
-    const isInKept = `father_id in (select file_id from File where ${isChosen})`;
-    const condition = `space_id=? and ${isShown} and file_type=${kEntryFile} and ${isOvertaken} and ${isInKept}`;
+    const isInKept = `+father_id in (select file_id from File where ${isChosen})`;
+    const condition = `+space_id=? and ${isShown} and file_type=${kEntryFile} and ${isOvertaken} and ${isInKept}`;
     return this.find(condition, [spaceId, spaceId]);
   }
 
