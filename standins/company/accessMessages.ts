@@ -93,7 +93,7 @@ export function writeDecision(
 export const welcomeTo = (space: Space, by: Member, right: number) => {
   const added = rightTexts[right] ?? otherRight;
   return {
-    row1: written("你已加入共享空间", "你已加入共用空間", "You are now in a shared space"),
+    row1: written("你已加入共享空间", "你已加入共享空間", "You are now in a shared space"),
     row2: space.name,
     row3: written(
       `${by.name} 将你添加为${added.zh}成员`,

@@ -66,7 +66,7 @@ function describeAll({ company, colleague, space, file, document }: Subjects): N
       type: MessageType.markdown,
       message: written(
         `<h2>本周更新</h2><ul><li>大文件上传更快</li><li>共享空间可以<b>置顶</b></li></ul><p>详情见<a href="{server}/disk/downloadapp">发布说明</a></p>`,
-        `<h2>本週更新</h2><ul><li>大檔案上傳更快</li><li>共用空間可以<b>置頂</b></li></ul><p>詳情見<a href="{server}/disk/downloadapp">發行說明</a></p>`,
+        `<h2>本週更新</h2><ul><li>大檔案上傳更快</li><li>共享空間可以<b>置頂</b></li></ul><p>詳情見<a href="{server}/disk/downloadapp">發行說明</a></p>`,
         `<h2>New this week</h2><ul><li>Large files go up faster</li><li>Shared spaces can be <b>pinned</b></li></ul><p>More in the <a href="{server}/disk/downloadapp">release notes</a></p>`,
       ),
     },
@@ -101,7 +101,7 @@ function describeAll({ company, colleague, space, file, document }: Subjects): N
     {
       type: MessageType.documentShared,
       share_approve_card: {
-        row1: written("文档已共享给你", "文件已與你共用", "A document was shared with you"),
+        row1: written("文档已共享给你", "文件已共享給你", "A document was shared with you"),
         row2: document.facts.name,
         row3: colleague.name,
         icon_url: "",
@@ -112,7 +112,7 @@ function describeAll({ company, colleague, space, file, document }: Subjects): N
     {
       type: MessageType.fileForwarded,
       share_approve_card: {
-        row1: written("文件已转发给你", "檔案已轉寄給你", "A file was forwarded to you"),
+        row1: written("文件已转发给你", "檔案已轉傳給你", "A file was forwarded to you"),
         row2: file.facts.name,
         row3: colleague.name,
         icon_url: "",

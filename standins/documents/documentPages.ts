@@ -110,11 +110,7 @@ const drawPicture = (place: number, text: string): Page => ({
   headers: { "cache-control": "max-age=86400" },
 });
 
-const bannerTexts: Readonly<Record<string, string>> = written(
-  "用收集表收集信息",
-  "用收集表收集資訊",
-  "Collect answers with forms",
-);
+const bannerTexts: Readonly<Record<string, string>> = written("用收集表收集信息", "用表單收集資訊", "Collect answers with forms");
 
 function drawBanner(query: URLSearchParams): Page {
   if (query.get("side") !== "left") return drawPicture(1, "表");

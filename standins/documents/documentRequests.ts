@@ -22,7 +22,7 @@ type AskedOfDocument = Asked & { readonly entry: Entry; readonly right: number }
 
 const mayEdit = (right: number): boolean => right === AuthType.kEdit || right === AuthType.kManage;
 
-const newForm = written("无标题收集表\n姓名", "無標題收集表\n姓名", "Untitled form\nName");
+const newForm = written("无标题收集表\n姓名", "無標題表單\n姓名", "Untitled form\nName");
 
 /** A form is its title and then a question a line. */
 function describeForm(text: string): object {

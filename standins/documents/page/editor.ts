@@ -152,7 +152,7 @@ type Content = {
 
 const labels: Readonly<Record<string, string>> = {
   "menu-permission": say("权限", "權限", "Permissions"),
-  "menu-forward": say("转发", "轉寄", "Forward"),
+  "menu-forward": say("转发", "轉傳", "Forward"),
   "menu-link": say("复制链接", "複製連結", "Copy link"),
   "menu-save": say("保存到Nimbra", "儲存到Nimbra", "Save to Nimbra"),
   "menu-select": say("插入文件", "插入檔案", "Insert file"),
