@@ -28,6 +28,8 @@ import { createServices, type LateServer } from "@/node/service";
 
 /** Threads keep what they have once used for short-lived values, a dozen times over: 32 MB each after a busy minute. */
 setFlagsFromString("--max-semi-space-size=4");
+/** V8 counts what comes from the network: once it has cleaned up at rest, it would else do so again for each few megabytes of a download. */
+setFlagsFromString("--heap-growing-percent=200");
 
 const log = new Logger("node/server");
 const channel = new Channel(process);
