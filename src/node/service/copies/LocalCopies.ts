@@ -13,6 +13,7 @@ import type { DriveTree } from "@/node/service/copies/DriveTree";
 import { EarlyCopies } from "@/node/service/copies/EarlyCopies";
 import type { SignIn } from "@/node/service/login/SignIn";
 import { isEmptyFolder, pathBelow, type FileUtils, type TempCopy } from "@/node/service/disk/FileUtils";
+import { longestSaveMs } from "@/node/service/disk/OpenDocuments";
 import { servedAmong, versionColumns } from "@/node/service/disk/PrivateTrash";
 import { Placements } from "@/node/service/copies/Placements";
 import { PrivateFolder } from "@/node/service/copies/PrivateFolder";
@@ -23,7 +24,6 @@ import type { Turn } from "@/node/service/disk/Turn";
 /** Programs save in several steps, and databases without end. */
 const usualQuietMs = 500;
 const longestNoiseMs = 30_000;
-const longestSaveMs = 120_000;
 const mostConflicts = 3;
 
 type Placed = {

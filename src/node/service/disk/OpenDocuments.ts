@@ -9,6 +9,8 @@ const ownersOf = (name: string): readonly string[] => [`.~lock.${name}#`, `.~${n
 
 /** Between two writes of a program that saves a large document. */
 const savingMs = 10_000;
+/** A program that has ended in the middle of it, or never closes a file, is not waited for any longer. */
+export const longestSaveMs = 120_000;
 /** To ask the system takes a while, and whole folders get other names at once. */
 const answerMs = 1_000;
 
@@ -38,6 +40,13 @@ export class OpenDocuments {
     for (const file of await this.findOpen())
       if (file !== path && dirname(file) === dirname(path) && (await isDraft(file))) return true;
     return false;
+  }
+
+  /** A program has just made the file and still has it open: perhaps it is the next version of another one. */
+  async isBeingMade(path: string): Promise<boolean> {
+    const found = await look(path);
+    const isNew = found !== undefined && Math.abs(Date.now() - found.birthtimeMs) < longestSaveMs;
+    return isNew && (await this.findOpen()).includes(path);
   }
 
   private findOpen(): Promise<readonly string[]> {

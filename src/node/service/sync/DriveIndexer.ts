@@ -41,9 +41,14 @@ const { Synced_LocalChanged, Synced_OutOfDate, Synced_UpToDate } = VersionState;
 const label = "DriveIndexer";
 const foldersAtOnce = 8;
 const filesAtOnce = 8;
+/** Whether a program is still at a new file. To ask that takes the system a while. */
+const lookAgainMs = 10_000;
 
 /** What was there when it was listed: a list is about to tell what becomes of all that is in it. */
 const isGone = ({ ret }: HttpError): boolean => ret === DriveResult.noSuchFile || ret === DriveResult.noSuchSpace;
+
+/** There editors leave what a file was before they saved it. */
+const lastVersionOf = (path: string): string => `${path}~`;
 
 type IndexerParts = {
   readonly signIn: SignIn;
@@ -82,6 +87,8 @@ export class DriveIndexer {
   private readonly made = new Set<string>();
   /** Where something could not be moved because its folder was not known. */
   private readonly homeless = new Set<string>();
+  /** New files that programs are still at, and that are looked at again. */
+  private readonly beingMade = new Set<string>();
 
   constructor(private readonly parts: IndexerParts) {
     this.bases = new CopyBases(parts.local.disk);
@@ -109,7 +116,9 @@ export class DriveIndexer {
     const adopted: FileItem[] = [];
     const edits: Edit[] = [];
     const moved = await this.findMoved(wanted, folder.spaceId);
-    const closed = (await this.files.getClosedAt(wanted)).map((row) => this.parts.local.disk.localPath(row));
+    const closedRows = await this.files.getClosedAt([...wanted, ...wanted.map((path) => path.replace(/~$/, ""))]);
+    const closed = closedRows.map((row) => this.parts.local.disk.localPath(row));
+    closed.push(...closed.map(lastVersionOf));
     // What is in a folder that the server has just made was looked at before that.
     if (!this.made.has(folder.id)) closed.push(...(await this.lostCopies.findClosed(wanted, folder)));
     this.parts.fileEvents.emit("PLACES_DOUBTED", moved);
@@ -270,10 +279,13 @@ export class DriveIndexer {
   }
 
   private async uploadReserved(paths: readonly string[], spaceId: string, folderId: string): Promise<void> {
+    const { disk } = this.parts.local;
+    const restricted = (await this.files.getRestrictedFiles(folderId)).map((row) => disk.copyPath(row) || disk.localPath(row));
     const wanted: string[] = [];
     for (const path of paths) {
       // The server's file may have come there meanwhile: then the member's has another name.
-      if (await this.findCopy(await this.parts.local.disk.findSpelling(path))) continue;
+      if (await this.findCopy(await disk.findSpelling(path))) continue;
+      if (restricted.length > 0 && (await this.isMadeOfOther(path, restricted))) continue;
       if ((await DriveFileFilter.filter(path)) && (await this.isFree(path))) wanted.push(path);
     }
     if (wanted.length === 0) return;
@@ -287,6 +299,20 @@ export class DriveIndexer {
     this.report("file_operate_upload/drive");
     await this.parts.initiator.uploadFilePaths(added, spaceId, folderId, null, label);
     for (const path of added) await this.newEntries.noteSent(path);
+  }
+
+  /** Programs save the next version of a file beside it, and leave the last one there. Where not everybody may read that, neither goes up. */
+  private async isMadeOfOther(path: string, restricted: readonly string[]): Promise<boolean> {
+    if (restricted.some((other) => lastVersionOf(other) === path)) return true;
+    if (!(await this.parts.local.disk.documents.isBeingMade(path))) return false;
+    if (!this.beingMade.has(path)) setTimeout(() => this.lookAgain(path), lookAgainMs).unref();
+    this.beingMade.add(path);
+    return true;
+  }
+
+  private lookAgain(path: string): void {
+    this.beingMade.delete(path);
+    this.parts.fileEvents.emit("PLACES_DOUBTED", [path]);
   }
 
   /** Of a file that another program keeps to itself the turn comes when that is done. One that is only read goes up all the same. */

@@ -201,6 +201,32 @@ test.each([
   expect([await seenBy(third), told().includes("部分文件仅保存在本机")]).toEqual([[], !isServers]);
 });
 
+test("nobody else sees what programs make beside a restricted file: a slow save, and the version before it", async () => {
+  const { control, colleague, vid } = member;
+  write("k.txt", "old");
+  await settle(member);
+  const id = await idOf("k.txt");
+  await control.limitFile(colleague, id, { [vid]: AuthType.kEdit });
+  await hear();
+  const draft = openSync(join(folder, "draft"), "w");
+  writeSync(draft, "mi");
+  write("beside.txt", "own");
+  await expect.poll(() => seenBy(third)).toContain("beside.txt");
+  writeSync(draft, "ne");
+  closeSync(draft);
+  renameSync(join(folder, "k.txt"), join(folder, "k.txt~"));
+  renameSync(join(folder, "draft"), join(folder, "k.txt"));
+  await settle(member);
+  const sent = JSON.stringify(await control.requests({ peer: "drive", name: "disk/filecreate" }));
+  expect([sent.includes("beside.txt"), sent.includes("draft")]).toEqual([true, false]);
+  expect([await seenBy(third), (await control.contentOf(id)).sizeBytes]).toEqual([["beside.txt"], 4]);
+
+  await control.limitFile(colleague, id, {});
+  await hear();
+  await settle(member);
+  expect([await seenBy(third), keptHere()]).toEqual([["beside.txt"], { "资料/k.txt~": "old" }]);
+});
+
 test.each([
   { right: AuthType.kDownload, copy: "old", isToldEarly: false },
   { right: AuthType.kDownload, copy: "old", isToldEarly: true },

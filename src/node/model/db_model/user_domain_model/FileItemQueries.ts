@@ -427,6 +427,12 @@ export class FileItemQueries extends TableController<FileItem> {
     return this.find(`father_id=? and ${isShown} ${plainOrder}`, [parentId]);
   }
 
+  /** Files right in the folder that not everybody may have who sees the folder. */
+  getRestrictedFiles(folderId: string): Promise<FileItem[]> {
+    const isRestricted = `instr(share_auth_raw_json, '"inherit":false')>0`;
+    return this.find(`father_id=? and ${isShown} and ${isRestricted} and file_type=${kEntryFile}`, [folderId]);
+  }
+
   listFoldersByParentId(parentId: string): Promise<FileItem[]> {
     return this.find(`father_id=? and ${isShown} and file_type=${kEntryDir}`, [parentId]);
   }
