@@ -13,8 +13,10 @@ import { tmpdir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { TransformSubState } from "@/common/constants/fileItem";
-import { Vldiskfilecomm_EntryType } from "@/common/wire/files";
+import { Vldiskfilecomm_EntryType, Vorlix_NewFileMgrFunc as Func } from "@/common/wire/files";
 import { Vldiskfilecomm_AuthType } from "@/common/wire/spaces";
+import { ReturnedServer } from "@/node/service/filelist/ReturnedServer";
+import { HttpError } from "@/node/service/rest/HttpError";
 import { servedIn, settle, shortTimes } from "@/node/service/sync/drive.fixture";
 import { openMemberAt, type TestMember } from "@/node/service/member.fixture";
 import { startStandins, type Standins } from "../../../../standins";
@@ -75,8 +77,13 @@ const namesIn = async ({ FileListFetcher, corpId, tables }: TestMember, spaceId:
   return (await tables.files.listFileByParentId(spaceId)).map(({ name }) => name).toSorted();
 };
 /** The server counts them, and gives them the ids that it had given to others. */
-async function addTheirs({ control }: Pick<Standins, "control">, by: string, spaceId: string): Promise<Record<string, number>> {
-  const names = Array.from({ length: 12 }, (_, at) => `theirs ${at}`);
+async function addTheirs(
+  { control }: Pick<Standins, "control">,
+  by: string,
+  spaceId: string,
+  length = 12,
+): Promise<Record<string, number>> {
+  const names = Array.from({ length }, (_, at) => `theirs ${at}`);
   for (const name of names) await control.putFile(by, spaceId, name, Buffer.from("theirs"));
   return Object.fromEntries(names.map((name) => [name, 6]));
 }
@@ -208,32 +215,66 @@ test.each(uses)("where nobody has noticed it, all goes up again once a file is $
   await startServer();
   const client = await startMember();
   const spaceId = await addSpace(client);
-  const { control, colleague, events, MissionManager, tables } = client;
-  const far = await control.putFile(colleague, spaceId, "far", Buffer.from("far"));
+  const { colleague, events, tables } = client;
+  await stopServer();
+  backUp();
+
+  let { control } = await startServer();
+  const far = await control.addFile(colleague, spaceId, "far");
   await work(client);
   for (const own of ["plans/kept", "other"]) write(own, "old");
   await settle(client);
-  const { entries } = server!.company.space(spaceId)!;
-  const forgotten = [...entries.values()];
-  // More than are compared.
-  const later = await addTheirs(client, colleague, spaceId);
   await namesIn(client, spaceId);
-  for (const entry of forgotten) {
-    entries.delete(entry.id);
-    entry.place.children.delete(entry);
-    entry.lastChange = 0;
-  }
+  await stopServer();
+  putBack();
+
+  ({ control } = await startServer());
+  const theirs = await addTheirs({ control }, colleague, spaceId, 20);
+  const follow = vi.spyOn(ReturnedServer.prototype, "follow").mockResolvedValue(); // as in earlier versions
+  await namesIn(client, spaceId);
+  follow.mockRestore();
   events.emit("NOTICES_MISSED");
   await settle(client);
-  expect(await servedIn(client, spaceId)).toEqual(later);
+  const now = { ...client, control };
+  expect(await servedIn(now, spaceId)).toEqual(theirs);
 
   if (text !== "") write(path, text);
-  else await MissionManager.download([(await tables.files.getFileItemByRemoteFileId(far))!], "test");
-  const all = { ...later, plans: -1, "plans/kept": 3, other: 3, ...(text !== "" && { [path]: text.length }) };
-  await vi.waitFor(async () => expect(await servedIn(client, spaceId)).toEqual(all), patience);
+  else await client.MissionManager.download([(await tables.files.getFileItemByRemoteFileId(far))!], "test");
+  const all = { ...theirs, plans: -1, "plans/kept": 3, other: 3, ...(text !== "" && { [path]: text.length }) };
+  await vi.waitFor(async () => expect(await servedIn(now, spaceId)).toEqual(all), patience);
   await settle(client);
-  expect([await servedIn(client, spaceId), client.boxes]).toEqual([all, []]);
-  expect(await tables.files.getFileItemByRemoteFileId(far)).toBeNull();
+  expect([await servedIn(now, spaceId), client.boxes]).toEqual([all, []]);
+});
+
+const losses = [
+  { what: "goes here, too, though the server tells only of late deletions", isTold: true },
+  { what: "does not come back when the server tells nothing of it any more", isTold: false },
+];
+test.each(losses)("a file that a colleague has deleted $what", async ({ isTold }) => {
+  await startServer();
+  const client = await startMember();
+  const spaceId = await addSpace(client);
+  const { control, colleague, events, tables } = client;
+  await work(client);
+  for (const path of ["early", "late"]) {
+    write(path, path);
+    await settle(client);
+  }
+  await namesIn(client, spaceId);
+  const { fetchSeq } = (await tables.rooms.getRoomByRoomId(spaceId))!;
+  const { id } = (await control.filesOf(colleague, spaceId)).find(({ name }) => name === "late")!;
+  await control.removeFile(colleague, id);
+  if (!isTold) server!.company.space(spaceId)!.entries.get(id)!.lastChange = 0;
+  client.beforeAnswer = async ({ func, seq }) => {
+    const isEarlier = Number(func) === Func.kGetFileListWithSpace && Number(seq) > 0 && Number(seq) < fetchSeq;
+    if (isTold && isEarlier) throw new HttpError("refused", { ret: -1, url: "disk/newfilemgr" });
+  };
+  events.emit("NOTICES_MISSED");
+  await settle(client);
+  await namesIn(client, spaceId);
+  await settle(client);
+  expect(await servedIn(client, spaceId)).toEqual({ early: 5 });
+  expect(existsSync(join(folder, "late"))).toBe(!isTold);
 });
 
 test("a folder is listed on when the server has forgotten only what lay elsewhere", async () => {
