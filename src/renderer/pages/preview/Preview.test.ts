@@ -139,6 +139,19 @@ test("a program starts for the file that the window was opened for, and for none
   expect(started).toHaveLength(1);
 });
 
+test("a colleague's page goes to the browser when the member asks for that, not when they only look at the file", async () => {
+  const started: unknown[] = [];
+  const { root, bridge } = await openPreview(["a1.HTML"], "a1.HTML", (method) => {
+    if (method === "MissionManager.add") started.push(method);
+    return method.endsWith("getFileCheckVirus") ? 0 : undefined;
+  });
+  await expect.poll(() => root.textContent).toContain("该文件暂不支持预览");
+  await flushPromises();
+  expect(started).toEqual([]);
+  root.querySelector<HTMLElement>(".nb_previewEmpty button")?.click();
+  expect(bridge.sent).toContainEqual(["windowManager.getMainWindow", true]); // which opens it
+});
+
 test("a picture that did not come can be asked for again, and no program starts for it", async () => {
   let isOffline = true;
   const find = async (): Promise<string> => {
