@@ -1,6 +1,6 @@
 /** The end of a name says it: `vlSkey`, `nimbra_ticket`, `httpIpcToken`, `proxyPassword`. A share link ends with "/s?k=" and its code. */
 const names =
-  "sid|skey|ukey|encry_?key|file_?key|content_?key|ticket|pwd|passw(?:or)?d|cookies?|cookie_?value|token|secret|vcode|share_?code|authorization|(?<!\\w)s?code|(?<!\\w)sig(?:n(?:ature)?)?|(?<=(?:/|%2F)s(?:\\?|%3F))k";
+  "sid|skey|ukey|encry_?key|file_?key|content_?key|ticket|pwd|passw(?:or)?d|cookies?|cookie_?value|token|secret|vcode|share_?code|authorization|(?<!\\w)s?code|(?<!\\w)sig(?:n(?:ature)?)?|k(?<=(?:/|%2F)s(?:\\?|%3F)k)";
 const mark = "\\\\*[\"'`]"; // as written in JSON text that lies in JSON text
 
 /** The parts of a line come with a zero byte between them: the secret may be the next one. */
