@@ -16,6 +16,7 @@ import { HotScripts } from "@/main/updates/HotScripts";
 import { heldChannels } from "@/main/heldChannels";
 import { applicationPaths, readLaunch } from "@/main/launch";
 import { markLaunch } from "@/main/markLaunch";
+import { systemLocale } from "@/main/lib/systemLocale";
 import { tellFailedStart } from "@/main/start/tellFailedStart";
 
 const args = process.argv.slice(2);
@@ -39,7 +40,7 @@ function openDesktop(): Promise<ChromiumDesktop> {
       appPath: fileURLToPath(new URL("../..", import.meta.url)),
       isPackaged: false,
       isDevRun: AppUtils.isDev(),
-      locale: Intl.DateTimeFormat().resolvedOptions().locale,
+      locale: systemLocale(),
       paths: applicationPaths(launch.userData, program),
       args,
       command: launch.command,

@@ -8,7 +8,6 @@ import type { Undo } from "@/common/cleanup";
 import { ownOrigin } from "@/common/ownOrigin";
 import { portFileIn } from "@/desktop/chromium/debugAddress";
 import { DevTools, type Target } from "@/desktop/chromium/devTools";
-import { nameEncoding } from "@/desktop/chromium/nameEncoding";
 import { anchorAddress } from "@/desktop/chromium/ownPages";
 
 type BrowserOptions = {
@@ -27,6 +26,8 @@ type BrowserOptions = {
   /** Opens a debugging port beside the pipe; every local program can then read the pages. */
   readonly debugPages: boolean;
   readonly windowClass: string;
+  /** Added to our own. */
+  readonly environment: Promise<NodeJS.ProcessEnv>;
   /** Told before the process can open a window. */
   readonly onSpawned: (pid: number) => void;
 };
@@ -73,8 +74,8 @@ export class BrowserProcess {
     prepareBrowser: (browser: Target) => Promise<unknown>,
     reportFault: (error: unknown) => void,
   ): Promise<BrowserProcess> {
-    const [encoding] = await Promise.all([
-      nameEncoding(process.env),
+    const [environment] = await Promise.all([
+      options.environment,
       writeFirstPreferences(options.profile),
       options.debugPages && rm(portFileIn(options.profile), { force: true }), // of the last run
     ]);
@@ -82,7 +83,7 @@ export class BrowserProcess {
       stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
       env: {
         ...process.env,
-        ...encoding,
+        ...environment,
         ...(options.display === undefined ? {} : { DISPLAY: options.display }),
         BREAKPAD_DUMP_LOCATION: options.dumpsFolder, // the switch of that purpose has no effect
       },

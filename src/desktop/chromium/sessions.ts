@@ -3,6 +3,7 @@ import type { Protocol } from "devtools-protocol";
 import { BrowserProcess, type Preparer } from "@/desktop/chromium/browserProcess";
 import type { Target } from "@/desktop/chromium/devTools";
 import type { AskSavePath } from "@/desktop/chromium/downloads";
+import { nameEncoding } from "@/desktop/chromium/nameEncoding";
 import { type BlockingCall, OwnPages } from "@/desktop/chromium/ownPages";
 import { ownOrigin } from "@/common/ownOrigin";
 import { profileNameOf } from "@/desktop/chromium/profileNameOf";
@@ -54,6 +55,8 @@ export class ChromiumSessions implements Sessions {
   private readonly trust = new ServerTrust();
   private readonly relay = new Relay(this.trust);
   private readonly ownPages: OwnPages;
+  /** Asked for at once: the first browser waits for it. */
+  private readonly environment = nameEncoding(process.env);
   private readonly ports: Promise<readonly [ownPages: number, relay: number]>;
   private plainUserAgent: string | undefined;
   private isClosed = false;
@@ -147,6 +150,7 @@ export class ChromiumSessions implements Sessions {
       dumpsFolder: dumpsFolderIn(profilesFolder),
       ownPagesPort,
       relayPort,
+      environment: this.environment,
       relayKeyHash: this.relay.certificate.keyHash,
     };
     const prepare: Preparer = (target) => [

@@ -5,11 +5,10 @@ import { basename, dirname, join, resolve } from "node:path";
 import { orNothing } from "@/common/node/orNothing";
 import type { FolderContent, FolderEntry } from "@/common/contract/systemDialog";
 
-const names = new Intl.Collator("zh-CN", { numeric: true });
-
 /** Folders first. Hidden files, and links that lead nowhere, are left out. */
 export async function listFolder(path: string): Promise<FolderContent> {
   const folder = resolve(path);
+  const names = new Intl.Collator("zh-CN", { numeric: true });
   const found = await Promise.all(
     (await readdir(folder)).filter((name) => !name.startsWith(".")).map((name) => describeEntry(folder, name)),
   );
