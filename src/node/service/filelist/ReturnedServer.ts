@@ -2,13 +2,13 @@ import { VersionState } from "@/common/constants/fileItem";
 import { UniquePromiseFactory } from "@/common/debounce/UniquePromiseFactory";
 import { Logger } from "@/common/logsink";
 import { TimingLogger } from "@/common/TimingLogger";
-import { Vldiskfilecomm_ObjectStatus, Vorlix_NewFileMgrFunc as Func } from "@/common/wire/files";
+import { Vldiskfilecomm_ObjectStatus } from "@/common/wire/files";
 import { baseColumns, type FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
 import type { FileEvents } from "@/node/service/copies/FileEvents";
 import type { LocalFiles } from "@/node/service/copies/createLocalFiles";
 import { isOutdated } from "@/node/service/filelist/FileInfoSaver";
-import { askForFiles, askForSpace } from "@/node/service/filelist/fileRequests";
+import { askForSpace } from "@/node/service/filelist/fileRequests";
 import { readPages } from "@/node/service/filelist/readPages";
 import type { SignIn } from "@/node/service/login/SignIn";
 import { isRefusal } from "@/node/service/rest/HttpError";
@@ -18,8 +18,11 @@ const { kObjectDeleted } = Vldiskfilecomm_ObjectStatus;
 
 type ReturnedServerParts = Pick<LocalFiles, "disk" | "privateFolder"> & { readonly fileEvents: Pick<FileEvents, "emit"> };
 
-/** All that is compared of a record: a space may have 100,000. */
-type Served = Pick<Vorlix_FileInfo, "ctime" | "file_status" | "md5" | "mtime" | "seq_id" | "size" | "store_id">;
+/** What tells one version of a file from others, and how to read it. */
+const versionColumns = ["store_id", "size", "md5", "sha", "mtime", "encry_key", "encry_size"] as const;
+/** All that is wanted of a record: a space may have 100,000. */
+const servedColumns = [...versionColumns, "creater_vid", "ctime", "father_id", "file_status", "name", "seq_id"] as const;
+type Served = Pick<Vorlix_FileInfo, (typeof servedColumns)[number]>;
 type ServedFiles = { readonly seq: number; readonly files: ReadonlyMap<string, Served> };
 
 /** So many of the last changes have to be told again. One alone may have been made a second time since. */
@@ -57,12 +60,9 @@ export class ReturnedServer {
     return this.once(spaceId, () => this.compareLastChanges(spaceId));
   }
 
-  /** The server lacks the entry, and no list has told that it was deleted: so it came back before anybody here could notice. */
-  followLoss(row: FileItem): Promise<void> {
-    return this.once(row.file_id, async () => {
-      const { files } = await this.readAll(row.space_id);
-      if (!hasChange(files.get(row.file_id), row) && !(await this.isServed(row))) await this.forget(row.space_id, files);
-    });
+  /** The server lacks the entry, and no list has told that it was deleted: it may have come back before anybody here could notice. */
+  followLoss({ file_id, space_id }: FileItem): Promise<void> {
+    return this.once(file_id, () => this.compareAll(space_id));
   }
 
   /** Until the next doubt. */
@@ -82,37 +82,58 @@ export class ReturnedServer {
   /** A list from `lastSeq` on was refused: the server may have come back, and not got as far again. */
   followRefusal(spaceId: string, lastSeq: number): Promise<void> {
     return this.refusals.uniqueAwait(spaceId, async () => {
-      if ((await this.readChanges(spaceId, lastSeq, () => true)).seq >= lastSeq) return; // it was for another reason
+      if (await this.readChanges(spaceId, lastSeq, () => true)) return; // it was for another reason
       const served = await this.readAll(spaceId);
       if (served.seq < lastSeq) await this.forget(spaceId, served.files);
     });
   }
 
+  /** Where no copies are here there is nothing to lose. */
   private async compareLastChanges(spaceId: string): Promise<void> {
-    const rows = await this.signIn.tables.files.getLastChanged(spaceId, changesToCompare);
-    const areKnown = (files: ServedFiles["files"]): boolean => rows.every((row) => hasChange(files.get(row.file_id), row));
-    const [oldest] = rows;
-    if (!oldest || areKnown((await this.readChanges(spaceId, Number(oldest.seq_id) - 1, areKnown)).files)) return;
-    const { files } = await this.readAll(spaceId);
-    const lost = rows.find((row) => !hasChange(files.get(row.file_id), row));
-    if (lost && !(await this.isServed(lost))) await this.forget(spaceId, files);
+    const { files, rooms } = this.signIn.tables;
+    const room = await rooms.getRoomByRoomId(spaceId);
+    if (!room || !(await files.hasKeptFiles(spaceId))) return;
+    const rows = await files.getLastChanged(spaceId, changesToCompare);
+    const [oldest, newest] = [rows[0], rows.at(-1)];
+    if (!oldest || !newest) return;
+    const areKnown = (served: ServedFiles["files"]): boolean => rows.every((row) => hasChange(served.get(row.file_id), row));
+    const changes = await this.readChanges(spaceId, Number(oldest.seq_id) - 1, areKnown);
+    // It may not go back so far in its lists, or not have got there yet.
+    if (!changes) await this.followRefusal(spaceId, Math.max(Number(newest.seq_id), room.fetchSeq, room.dirReqSequence));
+    else if (!areKnown(changes.files)) await this.compareAll(spaceId);
   }
 
-  /** A list may be too short, and that must cost nobody anything. */
-  private async isServed(row: FileItem): Promise<boolean> {
-    try {
-      return hasChange((await askForFiles(this.signIn, { func: Func.kGetFileInfo, file_id: row.file_id })).file, row);
-    } catch (error) {
-      if (!isRefusal(error)) throw error;
-      return false;
-    }
+  /** That entries are missing proves nothing: a server may forget what was deleted long ago. */
+  private async compareAll(spaceId: string): Promise<void> {
+    const served = await this.readAll(spaceId);
+    if (await this.contradicts(spaceId, served)) await this.forget(spaceId, served.files);
+    else this.log.warn("the server lacks entries, and has not gone back", spaceId);
   }
 
-  /** Until `areEnough`. Of a server that has not got as far nothing. */
-  private readChanges(spaceId: string, from: number, areEnough: (files: ServedFiles["files"]) => boolean): Promise<ServedFiles> {
+  /** Whether the server has made other changes than those that earlier lists have told, under the same numbers. */
+  private async contradicts(spaceId: string, { seq, files: served }: ServedFiles): Promise<boolean> {
+    const { files, rooms } = this.signIn.tables;
+    const room = await rooms.getRoomByRoomId(spaceId);
+    if (!room) return false;
+    const known = new Map((await files.getComparedColumns(spaceId)).map((row) => [row.file_id, row]));
+    const listedTo = (folderId: string): number =>
+      Math.max(room.fetchSeq, (folderId === spaceId ? room : known.get(folderId))?.dirReqSequence ?? 0);
+    const isUntold = ([id, { father_id, file_status, seq_id }]: [string, Served]): boolean =>
+      file_status !== kObjectDeleted &&
+      Number(seq_id) <= listedTo(father_id) &&
+      Number(seq_id) > Number(known.get(id)?.seq_id ?? 0);
+    return seq < listedTo(spaceId) || [...served].some(isUntold);
+  }
+
+  /** Until `areEnough`. Undefined when the server refuses a list from there. */
+  private readChanges(
+    spaceId: string,
+    from: number,
+    areEnough: (files: ServedFiles["files"]) => boolean,
+  ): Promise<ServedFiles | undefined> {
     return this.read(spaceId, Math.max(from, firstChange), areEnough).catch((error: unknown) => {
       if (!isRefusal(error)) throw error;
-      return { seq: 0, files: new Map() };
+      return undefined;
     });
   }
 
@@ -129,8 +150,7 @@ export class ReturnedServer {
     const seq = await readPages(from, {
       ask: async (sent) => {
         const page = await askForSpace(this.signIn, { space_id: spaceId, father_id: spaceId, seq: sent, bg_call: true });
-        for (const { file_id, ctime, file_status, md5, mtime, seq_id, size, store_id } of page.files)
-          files.set(file_id, { ctime, file_status, md5, mtime, seq_id, size, store_id });
+        for (const record of page.files) files.set(record.file_id, pick(record, servedColumns));
         return page;
       },
       save: async () => {},
@@ -155,7 +175,8 @@ export class ReturnedServer {
       const edits = await files.getFileItemById(others.map(({ local_id = 0 }) => local_id));
       for (const row of edits) keepVersion(row, served.get(row.file_id)!);
       places.push(...edits.map((row) => this.parts.disk.copyPath(row)));
-      await files.updateColumns(edits, [...baseColumns, "versionState"]);
+      // With the server's version: as long as the row had the forgotten one, the copy would seem to be on the server.
+      await files.updateColumns(edits, [...baseColumns, ...versionColumns, "versionState"]);
 
       const lost = known.filter((row) => !isThere(row)).map(({ local_id = 0 }) => local_id);
       forgotten.push(...(await files.getFileItemById(lost)));
@@ -183,9 +204,13 @@ export class ReturnedServer {
   }
 }
 
-/** After the backup the server may have given its id to another one. */
-const isSameEntry = (served: Served | undefined, { ctime }: FileItem): boolean =>
-  served !== undefined && (served.ctime === ctime || served.file_status === kObjectDeleted);
+/** After the backup the server may have given its id to another one, which has nothing in common with it. */
+const isSameEntry = (served: Served | undefined, row: FileItem): boolean =>
+  served !== undefined &&
+  (served.file_status === kObjectDeleted ||
+    served.ctime === row.ctime ||
+    (served.name === row.name && served.father_id === row.father_id) ||
+    (served.store_id === row.store_id && served.creater_vid === row.creater_vid));
 
 /** The change by which the row was stored, or a later one. */
 const hasChange = (served: Served | undefined, row: FileItem): boolean =>
@@ -200,8 +225,13 @@ const isOtherVersion = (row: FileItem, { file_status, store_id }: Served): boole
   row.baseStoreId !== store_id;
 
 /** A version that the server has forgotten is the next one of what it has, unless that was changed since. Then both stay. */
-function keepVersion(row: FileItem, { store_id, size, md5, mtime }: Served): void {
+function keepVersion(row: FileItem, served: Served): void {
+  const { store_id, size, md5, mtime } = served;
   const isNext = mtime < row.mtime;
   const base = isNext ? { baseStoreId: store_id, baseSize: size, baseMD5: md5.toLowerCase() } : { baseSize: "", baseMD5: "" };
-  Object.assign(row, { ...base, localBaseMTime: "", versionState: isNext ? Synced_LocalChanged : Synced_OutOfDate });
+  const versionState = isNext ? Synced_LocalChanged : Synced_OutOfDate;
+  Object.assign(row, { ...pick(served, versionColumns), ...base, localBaseMTime: "", versionState });
 }
+
+const pick = <Source, Key extends keyof Source>(source: Source, keys: readonly Key[]): Pick<Source, Key> =>
+  Object.fromEntries(keys.map((key) => [key, source[key]])) as Pick<Source, Key>;

@@ -47,6 +47,24 @@ const listedColumns = [...Object.keys(new FileItem().toJSON()), "newSortedFilena
 
 // SQLite does not look for an index on "+space_id", which would be the longer way wherever another one applies.
 
+/** What tells whether the server still has an entry as it is here. */
+const comparedColumns = [
+  "local_id",
+  "file_id",
+  "space_id",
+  "father_id",
+  "name",
+  "file_type",
+  "store_id",
+  "creater_vid",
+  "ctime",
+  "seq_id",
+  "dirReqSequence",
+  "diskPath",
+  "baseStoreId",
+  "versionState",
+];
+
 /** One step of the way to a folder, as pages show it. */
 type PathSegment = { readonly topId: string; readonly name: string; readonly folderid: string };
 
@@ -709,14 +727,12 @@ export class FileItemQueries extends TableController<FileItem> {
    */
   async getLastChanged(spaceId: string, count: number): Promise<FileItem[]> {
     const condition = `space_id=? and ${isShown} and relativePath<>'' and seq_id<>'' order by cast(seq_id as integer) desc limit ?`;
-    const columns = ["local_id", "file_id", "space_id", "seq_id", "ctime"];
-    return (await this.findPartly(columns, condition, [spaceId, count])).reverse();
+    return (await this.findPartly(comparedColumns, condition, [spaceId, count])).reverse();
   }
 
-  /** All entries of a space, with what tells whether the server still has them as they are here. */
+  /** All entries of a space, with the columns that are compared. */
   getComparedColumns(spaceId: string): Promise<FileItem[]> {
-    const columns = ["local_id", "file_id", "file_type", "ctime", "diskPath", "baseStoreId", "versionState"];
-    return this.findPartly(columns, `space_id=? and ${isShown} and file_id<>''`, [spaceId]);
+    return this.findPartly(comparedColumns, `space_id=? and ${isShown} and file_id<>''`, [spaceId]);
   }
 
   async getAllUploadingFileItemsByRoomId(spaceId: string): Promise<FileItem[]> {
