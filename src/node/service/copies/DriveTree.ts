@@ -156,6 +156,7 @@ export class DriveTree {
     return this.reserved.has(path);
   }
 
+  /** To be asked before whose copy lies there: what was sent ends to be so in the moment in which it is noted as a copy. */
   private async isBeingSent(path: string): Promise<boolean> {
     return this.reserved.has(path) || this.files.isBeingSent(path);
   }
@@ -200,9 +201,9 @@ export class DriveTree {
 
   /** Whether the place, as it is spelled there, is that of another row's copy, or a new file goes up from it. */
   async isClaimed(row: FileItem, path: string): Promise<boolean> {
+    const isSent = await this.isBeingSent(path); // the server is about to give it a name
     const owner = await this.files.getFileItemByDiskPath(row.space_id, relative(this.spaceFolder(row), path));
-    if (owner) return owner.local_id !== row.local_id;
-    return this.isBeingSent(path); // the server is about to give it a name
+    return owner ? owner.local_id !== row.local_id : isSent;
   }
 
   private findFreePath(row: FileItem, path: string): Promise<string> {
@@ -342,10 +343,11 @@ export class DriveTree {
     const standing = await look(wanted);
     const isEmpty = !standing;
     const path = isEmpty ? wanted : await this.disk.findSpelling(wanted);
+    const isSent = !isEmpty && (await this.isBeingSent(path));
     const found = await this.files.getFileItemByDiskPath(row.space_id, relative(top, path));
     const owner = found?.local_id === row.local_id ? null : found; // something else stands where its own copy was
     if (isEmpty && !owner) return true;
-    if ((owner && owner.relativePath === owner.diskPath) || (!isEmpty && (await this.isBeingSent(path)))) return false;
+    if ((owner && owner.relativePath === owner.diskPath) || isSent) return false;
     const free = await this.findFreePath(row, path);
     if (isEmpty) {
       // The member has just taken it elsewhere. Its row must not name a place where another copy lies: that would be moved in its stead.

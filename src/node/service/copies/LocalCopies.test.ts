@@ -19,8 +19,9 @@ import {
 import { dirname, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { VersionState } from "@/common/constants/fileItem";
+import { TransformSubState, VersionState } from "@/common/constants/fileItem";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import { uploadPlaceholderType } from "@/node/model/db_model/user_domain_model/fileRules";
 import { fileItem, openTestTables, type TestTables } from "@/node/model/db_model/user_domain_model/tables.fixture";
 import { openTestDisk } from "@/node/service/disk/disk.fixture";
 import { DriveTree } from "@/node/service/copies/DriveTree";
@@ -91,6 +92,18 @@ test("a download gets its place, with the folders above it, and what it was is k
     versionState: VersionState.Synced_UpToDate,
   });
   expect(await copies.hasLocalChange(await stored(row))).toBe(false);
+});
+
+test("what a colleague deletes just while it gets its place does not get there: it would go up again", async () => {
+  const row = fileItem("x.txt");
+  const open = tree.openPlace.bind(tree);
+  vi.spyOn(tree, "openPlace").mockImplementationOnce(async (...asked) => {
+    const place = await open(...asked);
+    await tables.files.deleteFileItem(row);
+    return place;
+  });
+  await expect(download(row, "one")).rejects.toThrow("gone");
+  expect(list()).toEqual([]);
 });
 
 /** As mapped databases do that write twice within a moment, and tools that put times back. */
@@ -446,6 +459,25 @@ test("a copy that comes to the place of one that the member has just taken away 
   expect(list()).toEqual(["z"]);
   expect((await stored(theirs)).diskPath).toBe("z");
   expect((await stored(own)).diskPath).not.toBe("z");
+});
+
+test("a file that has gone up keeps its place though it is noted as a copy while a colleague's file asks for that", async () => {
+  const sent = { uploadFilePath: at("x.txt"), file_type: uploadPlaceholderType, transformSubState: TransformSubState.Uploading };
+  const [own, theirs] = [fileItem("x (2).txt", { ...sent, file_id: "" }), fileItem("x.txt")];
+  await save(own, theirs);
+  writeFileSync(at("x.txt"), "mine");
+  await download(theirs, "theirs");
+  expect(list()).toEqual(["x(1).txt", "x.txt"]);
+  const find = tables.files.getFileItemByDiskPath.bind(tables.files);
+  vi.spyOn(tables.files, "getFileItemByDiskPath").mockImplementationOnce(async (...place) => {
+    const owner = await find(...place);
+    await save(
+      Object.assign(own, { file_id: "own", file_type: 2, transformSubState: TransformSubState.UploadFail, diskPath: "x.txt" }),
+    );
+    return owner;
+  });
+  await tree.follow([await stored(theirs)]);
+  expect(read("x.txt")).toBe("mine");
 });
 
 test("a copy whose new place can't be noted goes back to the old one", async () => {

@@ -114,10 +114,14 @@ export class Placements {
         aims.map(({ placement: { row, base }, place }) => Object.assign(row, base, { diskPath: place })),
         baseColumns,
       );
+      // From now on they stay until their copies are gone, too. A colleague may have deleted some just before.
+      const stored = await this.files.findStoredIds(aims.map(({ placement: { row } }) => row.local_id!));
       const placed: Placement[] = [];
       await Promise.all(
         aims.map(async (aim) => {
           try {
+            const { row, ownPlace } = aim.placement;
+            if (ownPlace === undefined && !stored.has(row.local_id)) throw new Error(`${row.name} is gone`);
             if (await this.give(aim)) placed.push(aim.placement);
             else if (aim.placement.conflictPath === "") left.push(aim.placement);
             else await this.leaveToMember(aim.placement);

@@ -166,6 +166,12 @@ export class FileItemQueries extends TableController<FileItem> {
     return this.findIn("local_id", localIds);
   }
 
+  /** Which of the keys still have a row. */
+  async findStoredIds(localIds: readonly number[]): Promise<ReadonlySet<number | undefined>> {
+    const found = await this.findFields(["local_id"], `local_id ${inList}`, [JSON.stringify(localIds)]);
+    return new Set(found.map(({ local_id }) => Number(local_id)));
+  }
+
   /** As they are by now; those that are gone as they were. In their order. */
   async readAgain(rows: readonly FileItem[]): Promise<FileItem[]> {
     const found = await this.getFileItemByLocalIds(rows.map(({ local_id = 0 }) => local_id));
