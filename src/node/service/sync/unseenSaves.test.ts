@@ -16,7 +16,6 @@ import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { TransformSubState } from "@/common/constants/fileItem";
 import { findTransfers, settle, shortTimes } from "@/node/service/sync/drive.fixture";
-import { ExtendedAttributeHelper } from "@/node/service/disk/ExtendedAttributeHelper";
 import { openTestMember } from "@/node/service/member.fixture";
 
 let member: Awaited<ReturnType<typeof openTestMember>>;
@@ -53,11 +52,10 @@ function writeWithOldTime(path: string, text: string): void {
 
 test("an edit just after an upload goes up by itself though it keeps size and time", async () => {
   const path = join(folder, "plan");
+  const marked = vi.spyOn(member.local.disk.whiteList, "noteMarked");
   writeFileSync(path, "old");
   utimesSync(path, 1_000, 1_000);
-  await expect.poll(() => served("plan")).toBe(digestOf("old"));
-  await expect.poll(() => ExtendedAttributeHelper.getEaFileId(path), { interval: 5 }).not.toBe("");
-  await delay(20); // the second mark
+  await vi.waitFor(() => expect(marked).toHaveBeenCalled(), { interval: 5 });
   writeWithOldTime(path, "new");
   await expect.poll(() => served("plan")).toBe(digestOf("new"));
 });
