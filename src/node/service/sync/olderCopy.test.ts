@@ -1,7 +1,8 @@
 import { cpSync, mkdirSync, readdirSync, readFileSync, renameSync, rmdirSync, rmSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { DriveComparison } from "@/node/service/sync/DriveComparison";
 import { servedIn, settle, shortTimes } from "@/node/service/sync/drive.fixture";
 import { openTestMember } from "@/node/service/member.fixture";
 
@@ -128,8 +129,13 @@ test("older files that are put back keep no others here, though some program wri
   let lines = "";
   const program = setInterval(() => write("log", (lines += "one more line")), 1_000);
   onTestFinished(() => clearInterval(program));
+  const comparing = vi.spyOn(DriveComparison.prototype, "run");
+  onTestFinished(() => comparing.mockRestore());
   copy(`${root}-files`, folder);
-  await delay(1_000);
+  await vi.waitFor(() => {
+    const found = comparing.mock.settledResults.flatMap(({ type, value }) => (type === "fulfilled" && value?.events) || []);
+    expect(found.filter(({ isOlder }) => isOlder).map(({ path }) => basename(path))).toEqual(expect.arrayContaining(older));
+  });
   write("plan", "old, edited");
   write("letter", "the newest");
   write("notes", "new");
