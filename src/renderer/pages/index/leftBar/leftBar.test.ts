@@ -133,6 +133,13 @@ test("a space that is dragged stands in its new place at once, and goes back whe
     const isTaken = (type: string) =>
       item(from)?.dispatchEvent(Object.assign(new Event(type, { cancelable: true }), { clientY: 1 })) === false;
     expect([isTaken("dragenter"), isTaken("drop")]).toEqual([true, true]);
+    const lines = () => root.querySelectorAll(".is-dropBefore, .is-dropAfter").length;
+    const leaveTo = async (relatedTarget: Element | null | undefined): Promise<number> => {
+      item(from)?.dispatchEvent(Object.assign(new Event("dragleave"), { relatedTarget }));
+      await flushPromises();
+      return lines();
+    };
+    expect([await leaveTo(item(to)), await leaveTo(root.querySelector("h1"))]).toEqual([1, 0]);
     item(from)?.dispatchEvent(new Event("dragend"));
     await flushPromises();
     return names().slice(2);

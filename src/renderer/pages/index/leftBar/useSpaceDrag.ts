@@ -90,6 +90,12 @@ export function useSpaceDrag() {
       },
       dragenter: dragover, // all that is heard of a pointer that rests from there on
       dragover,
+      /** Between two rows the browser tells of the new one first. */
+      dragleave({ relatedTarget }: DragEvent): void {
+        if (relatedTarget instanceof Element && relatedTarget.closest("[data-space-id]")) return;
+        drags.note();
+        target.value = undefined;
+      },
       drop(event: DragEvent): void {
         const { value: moved } = dragged;
         const place = placeAt(event);
