@@ -12,8 +12,15 @@ export class WebRequestInterceptController {
     getUserAgent: () => Promise<string>,
   ) {
     const log = new Logger("WebRequestInterceptController");
-    const name = async (): Promise<void> => session.setUserAgent(await getUserAgent());
-    events.on("loginIn", () => void name().catch((error: unknown) => log.error("servers don't hear which program asks:", error)));
+    const name = async (): Promise<void> => {
+      try {
+        await session.setUserAgent(await getUserAgent());
+      } catch (error) {
+        log.error("servers don't hear which program asks:", error);
+      }
+    };
+    events.on("loginIn", name);
+    events.on("language_changed", name); // it is part of the name, and servers write their pages in it
     session.onRequestHeaders([supportHost], (_url, headers) => ({
       ...headers,
       "user-agent": `${headers["user-agent"] ?? ""}${HY_TK_UA}`,

@@ -85,12 +85,13 @@ test("after a start at login the sign-in stays away, also when Halyx comes up an
   await shell.stop();
 });
 
-test("another language in Halyx reaches open windows, later ones, and whoever asks", async () => {
+test("another language in Halyx reaches open windows, later ones, servers, and whoever asks", async () => {
   const shell = await open({ halyx: { halyx_getHalyxLangConfig: { ret: 0, data: { type: 1 } } } });
   expect((await shell.service?.ask("halyx_getHalyxLangConfig"))?.result).toBe("zh-CN");
   shell.halyx.say("halyx_updateHalyxLangConfig", { data: { type: 3 } });
   await vi.waitFor(() => expect(shell.told("UpdateHalyxLangConfig")).toMatchObject([{ args: ["en"] }]));
   expect((await shell.service?.ask("halyx_getHalyxLangConfig"))?.result).toBe("en");
+  await expect.poll(() => shell.desktop.sessions.default.userAgent()).toContain("Language/en");
 });
 
 test("what is no record does no harm, and relayed messages reach the windows", async () => {

@@ -84,9 +84,11 @@ export function listenToHalyx(shell: Shell): void {
     const url = { protocol: "nimbra:", pathname: "/openspace", query };
     dispatcher.dispatch({ action: DispatcherType.MAIN_NIMBRA_OPENURL, data: { url } });
   });
-  on<Message<{ type: number }>>("halyx_updateHalyxLangConfig", async ({ data }) =>
-    broadcast(desktop, "UpdateHalyxLangConfig", await halyx.takeLanguage(data?.type)),
-  );
+  on<Message<{ type: number }>>("halyx_updateHalyxLangConfig", async ({ data }) => {
+    const language = await halyx.takeLanguage(data?.type);
+    shell.events.emit("language_changed");
+    broadcast(desktop, "UpdateHalyxLangConfig", language);
+  });
   for (const [name, [protocol, command]] of Object.entries(linkMessages))
     on<Message<{ schema: string }>>(name, ({ data }) => {
       const url = parseSchemeUrl(String(data?.schema ?? ""));

@@ -28,6 +28,8 @@ type ShellEvents = {
   /** A member is signed in and about to see the main window. */
   loginIn: () => void;
   loginOut: () => void;
+  /** Halyx speaks another language from now on, and so does the program. */
+  language_changed: () => void;
   /** A session that names company and member has changed. */
   update_cookie: (cookies: Readonly<Record<string, unknown>>) => void;
   /** Notices of the drive server flow again after a break. Nobody tells what has changed meanwhile. */

@@ -28,6 +28,7 @@ export function addLettrioFace(shell: Shell) {
       userAgent = undefined;
       throw error;
     });
+  shell.events.on("language_changed", () => (userAgent = undefined));
   const windows = new LettrioWindowController({
     desktop,
     events: shell.events,

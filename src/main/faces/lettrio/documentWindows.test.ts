@@ -56,6 +56,19 @@ test("a document has one window, signed in at the company's own server, which he
   expect(told(page, LETTRIO_TYPE.DOCREADY)).toHaveLength(2);
 });
 
+test("documents that open after Halyx has changed its language come in that one", async () => {
+  const { desktop, halyx, open, pageOf, told } = await openPage();
+  const nameGivenWith = async (id: string): Promise<string> => {
+    const ref = await open(id);
+    await desktop.settled();
+    return (told(pageOf(ref?.id), LETTRIO_TYPE.DOCREADY) as ShownDocument[])[0]?.userAgent ?? "";
+  };
+  expect(await nameGivenWith("w2_1")).not.toContain("Language/zh_HK");
+  halyx.say("halyx_updateHalyxLangConfig", { data: { type: 2 } });
+  await desktop.settled();
+  expect(await nameGivenWith("w2_2")).toContain("Language/zh_HK");
+});
+
 test("a document that is lost with the browser comes back in its place", async () => {
   const { desktop, open, pages, told } = await openPage();
   const ref = await open("w2_1");
