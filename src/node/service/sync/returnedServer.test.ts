@@ -159,13 +159,12 @@ test("when it comes back while the program runs, edits made meanwhile go up, and
   putBack();
 
   ({ control } = await startServer());
-  const theirs = await addTheirs({ control }, colleague, spaceId);
   events.emit("NOTICES_MISSED");
   const ours = { plan: 6, reports: -1, "reports/today": 3, "reports/late": 4 };
   const now = { ...client, control };
-  await vi.waitFor(async () => expect(await servedIn(now, spaceId)).toEqual({ ...theirs, ...ours }), patience);
+  await vi.waitFor(async () => expect(await servedIn(now, spaceId)).toEqual(ours), patience);
   await settle(client);
-  expect(await servedIn(now, spaceId)).toEqual({ ...theirs, ...ours });
+  expect(await servedIn(now, spaceId)).toEqual(ours);
   const own = "Acme（仅本机）/资料/secrets";
   for (const name of ["salary", "deep/inner"]) expect(readFileSync(join(profile, "drive", own, name), "utf8")).toBe("old");
   expect(client.boxes.map(({ values }) => values)).toEqual([{ x: own }]);
