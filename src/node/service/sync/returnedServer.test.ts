@@ -11,6 +11,7 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { basename, dirname, join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { TransformSubState } from "@/common/constants/fileItem";
 import { Vldiskfilecomm_EntryType, Vorlix_NewFileMgrFunc as Func } from "@/common/wire/files";
@@ -126,6 +127,10 @@ test.each(returns)(
     const theirs = isPast ? await addTheirs(client, colleague, spaceId) : {};
     const removed = (await control.filesOf(colleague, spaceId)).find(({ name }) => name === "removed")!;
     await control.removeFile(colleague, removed.id);
+    vi.spyOn(ReturnedServer.prototype, "follow").mockImplementationOnce(async function (this: ReturnedServer, ...space) {
+      await this.follow(...space);
+      await delay(1_000); // the drive folder is compared before the list comes
+    });
     await work(client);
     const ours = { same: 3, edited: 5, renamed: 3, new: 8, plans: -1, "plans/inner": 3, reports: -1, "reports/today": 8 };
     expect(await servedIn(client, spaceId)).toEqual({ ...theirs, ...ours });
