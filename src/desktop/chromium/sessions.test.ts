@@ -106,6 +106,8 @@ async function openDocument(partition: string): Promise<Target> {
   const page = await open(partition, "https://drive.test/document"); // at once: the relay holds it back until the login is done
   await page.run(`navigator.serviceWorker.register("/worker.js").then(() =>
     new Promise((resolve) => navigator.serviceWorker.controller ? resolve() : (navigator.serviceWorker.oncontrollerchange = () => resolve())))`);
+  // The page hears of its worker before the browser leads its requests that way: what is switched just then would be forgotten.
+  await fetchText(page, "/through");
   return page;
 }
 
