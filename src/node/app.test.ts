@@ -211,10 +211,10 @@ test("a stranger's words are short in the log and begin no line; secret argument
   const lines: string[] = [];
   setLogSink(({ msg }) => lines.push(msg.join(" ")), 1);
   await call({ method: `Sample.none\n[fatal] forged ${"x".repeat(1000)}`, params: "p".repeat(1000), httpIpcToken: "78" });
-  await call({ method: "Sample.zero", params: '["4711"]' });
-  await call({ method: "Sample.zero.more", params: '["4711"]' });
+  await call({ method: "Sample.zero", params: '["hush"]' });
+  await call({ method: "Sample.zero.more", params: '["hush"]' });
   expect(lines.filter((line) => line.includes("Sample.none")).length).toBe(2);
-  expect(lines.filter((line) => line.length > 500 || /\n|4711/.test(line))).toEqual([]);
+  expect(lines.filter((line) => line.length > 500 || /\n|hush/.test(line))).toEqual([]);
 });
 
 test("only who knows the session key hears the service, and no more than 51 at a time", async () => {
