@@ -50,16 +50,16 @@ function start(env: NodeJS.ProcessEnv, startUp = "{}") {
 }
 
 test("listens, answers its parent and callers with the token, and ends when the parent is gone", async () => {
-  const { channel, heard, ended } = start({ NODE_HTTP_IPC_TOKEN: "4711" });
+  const { channel, heard, ended } = start({ NODE_HTTP_IPC_TOKEN: "47110815" });
   await expect.poll(() => heard.join()).toMatch(/msg_nodesvr_ready.*http:/s);
   channel.send(MsgType.MSG_NODESVR_HEARTBEAT_PING);
   await expect.poll(() => heard).toContain(MsgType.MSG_NODESVR_HEARTBEAT_PONG);
 
   const invokeWith = (token: number) =>
     createInvoke({ getToken: () => token, getPort: () => held.port, onRestart: () => {}, post: postFromNode });
-  expect(await invokeWith(4711)("RestManager.getAdminServerConfigBashUrl")).toBe("");
-  expect(await invokeWith(4712)("RestManager.getAdminServerConfigBashUrl")).toEqual({});
-  expect(heard.join()).not.toContain("4711");
+  expect(await invokeWith(47110815)("RestManager.getAdminServerConfigBashUrl")).toBe("");
+  expect(await invokeWith(47110816)("RestManager.getAdminServerConfigBashUrl")).toEqual({});
+  expect(heard.join()).not.toContain("47110815");
 
   child.disconnect();
   expect(await ended).toEqual([0, null]);

@@ -75,12 +75,12 @@ test("a failure tells what was asked, but neither the token nor secret arguments
   answers = [reply({}, -1, "wrong code"), cut];
   for (const failure of [{ code: -1 }, { name: "TransportError" }]) {
     const params = { method: "LoginManager.checkVerifyCode", params: '["***","86","***"]', r: expect.any(String) };
-    const failing = invoke("LoginManager.checkVerifyCode", "4711", "86", "13800000000");
+    const failing = invoke("LoginManager.checkVerifyCode", "47110815", "86", "13800000000");
     await expect(failing).rejects.toMatchObject({ ...failure, params });
     await failing.catch((error: object) => expect(JSON.stringify(error)).not.toContain("secret"));
   }
-  expect(posts[0]!["params"]).toBe('["4711","86","13800000000"]');
-  expect(log.join()).not.toMatch(/4711|13800000000/);
+  expect(posts[0]!["params"]).toBe('["47110815","86","13800000000"]');
+  expect(log.join()).not.toMatch(/47110815|13800000000/);
 });
 
 test("shows its token in the head of a long request alone", async () => {
