@@ -215,7 +215,7 @@ export class FileInfoSaver {
 
 /**
  * Answers may be saved in another order than the server gave them. And what has left a space for another one is deleted only in the
- * list of the first.
+ * list of the first. Nothing is known of the age of a record whose change has no number, or 0.
  */
 export function isOutdated(
   { seq_id: next, file_status: status }: Pick<Vorlix_FileInfo, "seq_id" | "file_status">,
@@ -223,5 +223,5 @@ export function isOutdated(
   spaceId: string,
 ): boolean {
   if (row.space_id !== spaceId) return status === kObjectDeleted;
-  return /^\d+$/.test(next) && /^\d+$/.test(row.seq_id) && BigInt(next) < BigInt(row.seq_id);
+  return /^[1-9]\d*$/.test(next) && /^\d+$/.test(row.seq_id) && BigInt(next) < BigInt(row.seq_id);
 }

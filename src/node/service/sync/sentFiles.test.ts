@@ -4,6 +4,7 @@ import { dirname, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import { Vorlix_FileCreateFunc } from "@/common/wire/files";
+import { disk } from "@/node/model/logic_model/disk";
 import { DriveFileFilter } from "@/node/service/disk/DriveFileFilter";
 import { NewEntries } from "@/node/service/sync/NewEntries";
 import { servedIn, settle, shortTimes } from "@/node/service/sync/drive.fixture";
@@ -267,6 +268,19 @@ test.each([
   writeFileSync(join(folder, "plan.txt"), "mine");
   await settle(member);
   expect(textsIn(folder)).toEqual(race.texts);
+});
+
+test("an edit stays here when the server's answer to it gives the change no number", async () => {
+  const { spaceId, folder } = await keepFolder("no number", "first");
+  const { filecreate } = disk;
+  vi.spyOn(disk, "filecreate").mockImplementation(async (...asked) => {
+    const reply = await filecreate(...asked);
+    return Object.assign(reply, reply.new_file_2 && { new_file_2: Object.assign(reply.new_file_2, { seq_id: "0" }) });
+  });
+  writeFileSync(join(folder, "plan.txt"), "mine");
+  await settle(member);
+  expect(textsIn(folder)).toEqual({ "plan.txt": "mine" });
+  expect(await servedIn(member, spaceId)).toEqual({ docs: -1, "docs/plan.txt": 4 });
 });
 
 test("a colleague's version of a member's new file comes, though that was moved before the upload's end was noted", async () => {
