@@ -283,6 +283,24 @@ test("an edit stays here when the server's answer to it gives the change no numb
   expect(await servedIn(member, spaceId)).toEqual({ docs: -1, "docs/plan.txt": 4 });
 });
 
+test("a colleague's file that has left the folder is not taken for the member's, whose edit became a file while the answer was lost", async () => {
+  const { control, colleague } = member;
+  const { spaceId, folder, earlierId } = await keepFolder("left the folder", "first");
+  member.beforeAnswer = async ({ func }) => {
+    if (func === kNewCreateFile) await control.putVersion(colleague, earlierId, Buffer.from("theirs"));
+    if (func !== kNewUploadResult) return;
+    member.beforeAnswer = async () => {};
+    await control.moveFile(colleague, earlierId, spaceId);
+    throw new Error("the answer is lost");
+  };
+  writeFileSync(join(folder, "plan.txt"), "mine");
+  await settle(member);
+  await hear(spaceId);
+  await settle(member);
+  expect(textsIn(folder)).toEqual({ "plan (2).txt": "mine" });
+  expect(readFileSync(join(dirname(folder), "plan.txt"), "utf8")).toBe("theirs");
+});
+
 test("a colleague's version of a member's new file comes, though that was moved before the upload's end was noted", async () => {
   const { control, colleague, drive, local } = member;
   const { spaceId, folder } = await keepFolder("moved at once");

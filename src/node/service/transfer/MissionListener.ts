@@ -332,9 +332,13 @@ function tellOfSentVersion(row: FileItem, { uploadFileId: store_id, uploadSize: 
   Object.assign(row, { store_id, size, sha, md5 });
 }
 
-/** A list may have been quicker than the answer to the upload, and told of something newer: no other tells of that again. */
+/**
+ * A list may have been quicker than the answer to the upload, and told of something newer: no other tells of that again. Nor does the answer
+ * tell of a colleague's file that has left the folder: it names the member's in its stead.
+ */
 function fillNewest(row: FileItem, answer: Vorlix_FileInfo, listed: FileItem | null = null): void {
-  if (!listed || !isOutdated(answer, listed, answer.space_id)) return row.fillValueFromMemoryModel(answer);
+  const isOfOther = listed !== null && listed.file_id !== answer.file_id;
+  if (!listed || (!isOfOther && !isOutdated(answer, listed, answer.space_id))) return row.fillValueFromMemoryModel(answer);
   Object.assign(row, Object.fromEntries(FileItemRemoteFields.getAllFields().map((column) => [column, listed[column]])));
 }
 
