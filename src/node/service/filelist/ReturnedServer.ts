@@ -1,22 +1,28 @@
+import { setTimeout as delay } from "node:timers/promises";
 import { VersionState } from "@/common/constants/fileItem";
 import { UniquePromiseFactory } from "@/common/debounce/UniquePromiseFactory";
 import { Logger } from "@/common/logsink";
 import { TimingLogger } from "@/common/TimingLogger";
-import { Vldiskfilecomm_ObjectStatus } from "@/common/wire/files";
+import { Vldiskfilecomm_ObjectStatus, Vorlix_NewFileMgrFunc as Func } from "@/common/wire/files";
+import { DriveResult } from "@/common/wire/results";
+import type { WaitingTimes } from "@/node/lib/waitingTimes";
 import { baseColumns, type FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
 import type { FileEvents } from "@/node/service/copies/FileEvents";
 import type { LocalFiles } from "@/node/service/copies/createLocalFiles";
 import { isOutdated } from "@/node/service/filelist/FileInfoSaver";
-import { askForSpace } from "@/node/service/filelist/fileRequests";
+import { askForFiles, askForSpace } from "@/node/service/filelist/fileRequests";
 import { readPages } from "@/node/service/filelist/readPages";
 import type { SignIn } from "@/node/service/login/SignIn";
-import { isRefusal } from "@/node/service/rest/HttpError";
+import { isRefusal, type HttpError } from "@/node/service/rest/HttpError";
 
 const { Synced_LocalChanged, Synced_OutOfDate } = VersionState;
 const { kObjectDeleted } = Vldiskfilecomm_ObjectStatus;
 
-type ReturnedServerParts = Pick<LocalFiles, "disk" | "privateFolder"> & { readonly fileEvents: Pick<FileEvents, "emit"> };
+type ReturnedServerParts = Pick<LocalFiles, "disk" | "privateFolder"> & {
+  readonly fileEvents: Pick<FileEvents, "emit">;
+  readonly times: Pick<WaitingTimes, "confirmReturnMs">;
+};
 
 /** What tells one version of a file from others, and how to read it. */
 const versionColumns = ["store_id", "size", "md5", "sha", "mtime", "encry_key", "encry_size"] as const;
@@ -43,7 +49,7 @@ export class ReturnedServer {
   private readonly refusals = new UniquePromiseFactory();
 
   constructor(
-    private readonly signIn: Pick<SignIn, "tables" | "vid" | "rest" | "identity">,
+    private readonly signIn: Pick<SignIn, "tables" | "vid" | "rest" | "identity" | "signal">,
     private readonly parts: ReturnedServerParts,
   ) {}
 
@@ -83,8 +89,7 @@ export class ReturnedServer {
   followRefusal(spaceId: string, lastSeq: number): Promise<void> {
     return this.refusals.uniqueAwait(spaceId, async () => {
       if (await this.readChanges(spaceId, lastSeq, () => true)) return; // it was for another reason
-      const served = await this.readAll(spaceId);
-      if (served.seq < lastSeq) await this.forget(spaceId, served.files);
+      await this.forgetIf(spaceId, async ({ seq }) => seq < lastSeq);
     });
   }
 
@@ -104,10 +109,36 @@ export class ReturnedServer {
   }
 
   /** That entries are missing proves nothing: a server may forget what was deleted long ago. */
-  private async compareAll(spaceId: string): Promise<void> {
-    const served = await this.readAll(spaceId);
-    if (await this.contradicts(spaceId, served)) await this.forget(spaceId, served.files);
-    else this.log.warn("the server lacks entries, and has not gone back", spaceId);
+  private compareAll(spaceId: string): Promise<void> {
+    return this.forgetIf(spaceId, (served) => this.contradicts(spaceId, served));
+  }
+
+  /**
+   * A list may be behind for a moment, or come back empty. Taken for the truth, it would send the whole space up a second time: so the
+   * server has to tell the same again later, and of single entries, too.
+   */
+  private async forgetIf(spaceId: string, hasGoneBack: (served: ServedFiles) => Promise<boolean>): Promise<void> {
+    if (await hasGoneBack(await this.readAll(spaceId))) {
+      await delay(this.parts.times.confirmReturnMs, undefined, { signal: this.signIn.signal });
+      const served = await this.readAll(spaceId);
+      if ((await hasGoneBack(served)) && !(await this.isIncomplete(spaceId, served.files)))
+        return this.forget(spaceId, served.files);
+    }
+    this.log.warn("the server lacks entries, and has not gone back", spaceId);
+  }
+
+  /** Whether the server has one of the last changes after all. */
+  private async isIncomplete(spaceId: string, served: ServedFiles["files"]): Promise<boolean> {
+    for (const row of await this.signIn.tables.files.getLastChanged(spaceId, changesToCompare)) {
+      if (hasChange(served.get(row.file_id), row)) continue;
+      try {
+        const { file } = await askForFiles(this.signIn, { func: Func.kGetFileInfo, file_id: row.file_id });
+        if (hasChange(file, row)) return true;
+      } catch (error) {
+        if ((error as HttpError).ret !== DriveResult.noSuchFile) throw error;
+      }
+    }
+    return false;
   }
 
   /** Whether the server has made other changes than those that earlier lists have told, under the same numbers. */
@@ -122,7 +153,9 @@ export class ReturnedServer {
       file_status !== kObjectDeleted &&
       Number(seq_id) <= listedTo(father_id) &&
       Number(seq_id) > Number(known.get(id)?.seq_id ?? 0);
-    return seq < listedTo(spaceId) || [...served].some(isUntold);
+    const untold = [...served].filter(isUntold).map(([id]) => id);
+    // What counts as gone here has a row still, and the server may have it all the same.
+    return seq < listedTo(spaceId) || untold.some((id) => known.has(id)) || (await files.findNeverKnown(untold)).length > 0;
   }
 
   /** Until `areEnough`. Undefined when the server refuses a list from there. */

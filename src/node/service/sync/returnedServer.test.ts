@@ -14,7 +14,7 @@ import { basename, dirname, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { TransformSubState } from "@/common/constants/fileItem";
-import { Vldiskfilecomm_EntryType, Vorlix_NewFileMgrFunc as Func } from "@/common/wire/files";
+import { Vldiskfilecomm_EntryType, Vldiskfilecomm_ObjectStatus, Vorlix_NewFileMgrFunc as Func } from "@/common/wire/files";
 import { Vldiskfilecomm_AuthType } from "@/common/wire/spaces";
 import { ReturnedServer } from "@/node/service/filelist/ReturnedServer";
 import { HttpError } from "@/node/service/rest/HttpError";
@@ -260,11 +260,15 @@ test.each(losses)("a file that a colleague has deleted $what", async ({ isTold }
   const spaceId = await addSpace(client);
   const { control, colleague, events, tables } = client;
   await work(client);
+  const other = await control.putFile(colleague, spaceId, "other", Buffer.from("other"));
   for (const path of ["early", "late"]) {
     write(path, path);
     await settle(client);
   }
   await namesIn(client, spaceId);
+  // A refused download may have told so.
+  const { local_id } = (await tables.files.getFileItemByRemoteFileId(other))!;
+  await tables.files.updateColumns({ local_id, file_status: Vldiskfilecomm_ObjectStatus.kObjectDeleted }, ["file_status"]);
   const { fetchSeq } = (await tables.rooms.getRoomByRoomId(spaceId))!;
   const { id } = (await control.filesOf(colleague, spaceId)).find(({ name }) => name === "late")!;
   await control.removeFile(colleague, id);
@@ -277,8 +281,30 @@ test.each(losses)("a file that a colleague has deleted $what", async ({ isTold }
   await settle(client);
   await namesIn(client, spaceId);
   await settle(client);
-  expect(await servedIn(client, spaceId)).toEqual({ early: 5 });
+  expect(await servedIn(client, spaceId)).toEqual({ other: 5, early: 5 });
   expect(existsSync(join(folder, "late"))).toBe(!isTold);
+});
+
+test("nothing goes up a second time while the server's lists are behind", async () => {
+  await startServer();
+  const client = await startMember();
+  const spaceId = await addSpace(client);
+  await work(client);
+  for (const path of ["a", "plans/b"]) write(path, "old");
+  await settle(client);
+  await namesIn(client, spaceId);
+  const space = server!.company.space(spaceId)!;
+  vi.spyOn(space, "changeCount", "get").mockReturnValue(1);
+  const changes = vi.spyOn(space, "changedAfter").mockImplementation(function* () {});
+  client.events.emit("NOTICES_MISSED");
+  await vi.waitUntil(() => changes.mock.calls.length > 0, patience);
+  await settle(client);
+  await delay(1_000);
+  vi.restoreAllMocks();
+  client.events.emit("NOTICES_MISSED");
+  await settle(client);
+  expect(await servedIn(client, spaceId)).toEqual({ a: 3, plans: -1, "plans/b": 3 });
+  expect(await namesIn(client, spaceId)).toEqual(["a", "plans"]);
 });
 
 test("a folder is listed on when the server has forgotten only what lay elsewhere", async () => {
