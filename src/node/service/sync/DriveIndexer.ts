@@ -280,12 +280,13 @@ export class DriveIndexer {
 
   private async uploadReserved(paths: readonly string[], spaceId: string, folderId: string): Promise<void> {
     const { disk } = this.parts.local;
-    const restricted = (await this.files.getRestrictedFiles(folderId)).map((row) => disk.copyPath(row) || disk.localPath(row));
+    const restricted = await this.files.getRestrictedFiles(folderId);
+    const lastVersions = new Set(restricted.map((row) => lastVersionOf(disk.copyPath(row) || disk.localPath(row))));
     const wanted: string[] = [];
     for (const path of paths) {
       // The server's file may have come there meanwhile: then the member's has another name.
       if (await this.findCopy(await disk.findSpelling(path))) continue;
-      if (restricted.length > 0 && (await this.isMadeOfOther(path, restricted))) continue;
+      if (restricted.length > 0 && (await this.isMadeOfOther(path, lastVersions))) continue;
       if ((await DriveFileFilter.filter(path)) && (await this.isFree(path))) wanted.push(path);
     }
     if (wanted.length === 0) return;
@@ -302,8 +303,8 @@ export class DriveIndexer {
   }
 
   /** Programs save the next version of a file beside it, and leave the last one there. Where not everybody may read that, neither goes up. */
-  private async isMadeOfOther(path: string, restricted: readonly string[]): Promise<boolean> {
-    if (restricted.some((other) => lastVersionOf(other) === path)) return true;
+  private async isMadeOfOther(path: string, lastVersions: ReadonlySet<string>): Promise<boolean> {
+    if (lastVersions.has(path)) return true;
     if (!(await this.parts.local.disk.documents.isBeingMade(path))) return false;
     if (!this.beingMade.has(path)) setTimeout(() => this.lookAgain(path), lookAgainMs).unref();
     this.beingMade.add(path);
