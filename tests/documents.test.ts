@@ -77,7 +77,10 @@ test("a document goes from its writer to a colleague, and loses no word when all
 
   await control.misbehave({ peer: "drive", misdeed: { kind: "cut" } });
   await text.pressSequentially("二");
-  await expect.poll(() => text.textContent()).toMatch(/^#一二会议纪要/);
+  const edits = { _conditions: [{ type: 4, value: `${docId}_${vid}_edits` }] } as const;
+  const readKept = async () => (await invokeFrom(writer.mainWindow, "LettrioLevelDB.get", edits)).body;
+  // On a busy machine the word shows a moment before anything can have kept it.
+  await expect.poll(readKept).toMatchObject({ text: expect.stringMatching(/^#一二会议纪要/) });
   writer.shell.kill("SIGKILL");
   await leftProcesses(profile);
   const again = await startForTest(context, { profile, join: colleague.profile });

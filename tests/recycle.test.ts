@@ -8,6 +8,7 @@ test("what was deleted by mistake comes back from the recycle bin, and what is d
   const { vid } = await control.halyx();
   const own = (await control.spacesOf(vid)).find(({ type }) => type === SpaceType.spaceSelf)?.id ?? "";
   for (const name of ["甲.txt", "乙.txt"]) await control.addFile(vid, own, name);
+  await rowOf(page, "乙.txt").waitFor(); // it moves the other one down
   for (const name of ["甲.txt", "乙.txt"]) {
     await rowOf(page, name).click();
     await page.keyboard.press("Delete");
