@@ -485,7 +485,7 @@ export class DriveIndexer {
 
   /**
    * To another folder of the same space, perhaps under another name. False when that is not known: a new one has perhaps got another
-   * name from the server meanwhile, and what is in it has gone along.
+   * name from the server meanwhile, and what is in it has gone along. Fails when it is not known the next time either.
    */
   async moveFolderOrFile(oldPath: string, newPath: string): Promise<boolean> {
     const row = await this.findTaken(oldPath, newPath);
@@ -496,8 +496,9 @@ export class DriveIndexer {
     const folder = await findFolderOf(this.parts.parser, newPath);
     if (!folder) {
       this.log.warn("DriveIndex handle move, the folder is not known", newPath);
-      if (this.homeless.delete(newPath)) await this.freePlaceAbove(newPath);
-      else this.homeless.add(newPath);
+      if (!this.homeless.delete(newPath)) this.homeless.add(newPath);
+      // Perhaps the server refuses the folder: whoever looked again at once would ask it without end.
+      else if (!(await this.freePlaceAbove(newPath))) throw new Error("the folder is still not known");
       return false;
     }
     const { operator, local } = this.parts;
@@ -518,16 +519,18 @@ export class DriveIndexer {
 
   /**
    * A file may have been moved into a new folder that has its old name: on the server one would wait for the other. So the folder gets a
-   * name of its own.
+   * name of its own. Answers whether that was so.
    */
-  private async freePlaceAbove(path: string): Promise<void> {
+  private async freePlaceAbove(path: string): Promise<boolean> {
     const { disk } = this.parts.local;
     for (const folder of foldersAbove(path)) {
       if (!(await this.findCopy(folder))?.isFile()) continue;
       return disk.inTurn(async () => {
-        if ((await look(folder))?.isDirectory()) await disk.rename(folder, await disk.findFreePath(folder));
+        if (!(await look(folder))?.isDirectory()) return false;
+        return (await disk.rename(folder, await disk.findFreePath(folder))) === "done";
       });
     }
+    return false;
   }
 
   /**

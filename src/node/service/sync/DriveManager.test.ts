@@ -274,19 +274,22 @@ test("a change that can't reach the server is made later, one that it refuses is
   expect(member.boxes.at(-1)).toMatchObject({ detail: "已恢复原来的名称和位置：{x}", values: { x: "way/b.txt" } });
 });
 
-test("the member is told once of a new folder that the server refuses, and it goes up when the server takes it", async () => {
+test("the member is told once of a new folder that the server refuses, and it goes up with what was moved into it when the server takes it", async () => {
   const { control, boxes, drive } = member;
+  write("moved.txt", "moved");
+  await settle(member);
   const create = { peer: "drive", name: "disk/filecreate", func: Vorlix_FileCreateFunc.kNewCreateDir } as const;
   await control.misbehave({ ...create, misdeed: { kind: "ret", ret: -9003 } });
   const count = boxes.length;
   write("full/a.txt", "a");
+  renameSync(at("moved.txt"), at("full/moved.txt"));
   await settle(member);
   drive.compareAll();
   await settle(member);
   expect(boxes.slice(count)).toMatchObject([{ message: "上传失败", values: { x: "资料/full" } }]);
   await control.behave();
   await settle(member);
-  expect(await served()).toMatchObject({ "full/a.txt": 1 });
+  expect(await served()).toMatchObject({ "full/a.txt": 1, "full/moved.txt": 5 });
 });
 
 test("where the member may only read, the server's version comes back and the edit stays beside it", async () => {

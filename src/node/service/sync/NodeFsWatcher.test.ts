@@ -2,6 +2,7 @@ import { execFile } from "node:child_process";
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import { promisify } from "node:util";
 import { expect, onTestFinished, test } from "vitest";
 import { shortTimes } from "@/node/service/sync/drive.fixture";
@@ -55,6 +56,28 @@ test("a failed upload is tried again at a start, though another one that has los
   await expect.poll(() => watcher.isIdle).toBe(true);
   await watcher.stop();
   expect(tried).toEqual([failed.path]);
+});
+
+test("what was moved into a new folder waits until that is complete", async () => {
+  const made = fresh("CreateDir", "/drive/space/new");
+  const moved: FsEvent = { ...made, kind: "Move", path: "/drive/space/new/plan", oldPath: "/drive/space/plan" };
+  let events = [made, moved];
+  const handled: Array<readonly FsEvent[]> = [];
+  const { watcher, notice } = await watchModel(
+    () => ({ events }),
+    (found) => {
+      handled.push(found.events);
+      events = [];
+    },
+  );
+  notice([{ path: moved.path, isChange: false }]);
+  for (let n = 0; n < 10; n++) {
+    notice([{ path: `${made.path}/${n}`, isChange: true }]);
+    await delay(shortTimes.folderSettleMs / 2);
+  }
+  await expect.poll(() => watcher.isIdle).toBe(true);
+  await watcher.stop();
+  expect(handled).toEqual([[made, moved]]);
 });
 
 test.each(["Create", "CreateDir"] as const)("tens of thousands of new entries stop nobody else: %s", async (kind) => {

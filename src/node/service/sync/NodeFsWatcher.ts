@@ -225,7 +225,7 @@ export class NodeFsWatcher {
       this.compareLater([...suspects].filter((path) => unclear.has(path) || isInside(path, unclear)));
       this.noteOlder(found.events, startedAtMs);
       const events = this.choose(found, asked, isFirst);
-      this.compareLater(findMoved(suspects, events));
+      this.compareLater(findMoved(suspects, found.events));
       if (wantsAll) this.isFirst &&= found.orphans.length > 0; // these are seen to alone
       const isInStep = wantsAll && found.events.length === 0;
       const hasWork = isInStep || events.length + found.orphans.length > 0;
@@ -248,9 +248,13 @@ export class NodeFsWatcher {
     const isTurningBack = this.isTurningBack();
     const wanted = events.filter(({ path }) => isFirst || !resting.has(path) || asked.get(path)?.isMembers);
     const restless = this.findRestless();
+    // The server has no place yet for what was moved into them. It is found again with them.
+    const unfinished = new Set<string>();
     return wanted.filter((event) => {
+      if (isInside(event.path, unfinished)) return false;
       const isSettled = this.isSettled(event, restless) && (!isTurningBack || this.isInNoBackup(event));
       if (!isSettled) this.lookAgain(event);
+      if (!isSettled && event.kind === "CreateDir") unfinished.add(event.path);
       return isSettled;
     });
   }
