@@ -258,22 +258,26 @@ export class DriveTree {
     if (row.diskPath !== "" && row.diskPath !== wanted && (await this.move(row, wanted, journey))) row.diskPath = wanted;
     if (isNeeded && row.isDirectory()) {
       const isThere = row.diskPath !== "" && (await look(join(top, row.diskPath)));
-      const renamed = isThere ? undefined : await this.findRenamed(row);
-      if (renamed !== undefined) row.diskPath = renamed;
+      const moved = isThere ? undefined : await this.findMoved(row);
+      if (moved !== undefined) row.diskPath = moved;
       else await this.make(row, isThere ? row.diskPath : wanted, journey);
     }
     return row;
   }
 
   /**
-   * Where the folder is that the member has just renamed. One made anew in its old place would stay beside it, and theirs would be new on the
-   * server, open to others perhaps. The row is left to the comparison.
+   * Where the folder is that the member has just renamed or moved. One made anew in its old place would stay beside it, and theirs would be new
+   * on the server, open to others perhaps. The row is left to the comparison.
    */
-  private async findRenamed(folder: FileItem): Promise<string | undefined> {
-    if (folder.diskPath === "" || !isSureIdentity(folder.statIno)) return undefined;
-    const above = dirname(folder.diskPath);
-    const name = await this.disk.findFileInDirByInode(join(this.spaceFolder(folder), above), folder.statIno);
-    return name === null ? undefined : join(above, name);
+  private async findMoved(folder: FileItem): Promise<string | undefined> {
+    const { diskPath, statIno } = folder;
+    if (diskPath === "" || !isSureIdentity(statIno)) return undefined;
+    const top = this.spaceFolder(folder);
+    const above = dirname(diskPath);
+    const name = await this.disk.findFileInDirByInode(join(top, above), statIno);
+    if (name !== null) return join(above, name);
+    const path = await this.disk.findFolderByInode(top, statIno);
+    return path && relative(top, path);
   }
 
   /** Where the folder above an entry lies. */

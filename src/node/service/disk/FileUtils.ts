@@ -220,6 +220,21 @@ export class FileUtils {
     return (await findName(folder, (found, name) => name !== markerName && identityOf(found) === statIno)) ?? null;
   }
 
+  /** Anywhere below; answers the path. Folders that can't be read are passed over. */
+  async findFolderByInode(top: string, statIno: string): Promise<string | undefined> {
+    const folders = [top];
+    for (const folder of folders) {
+      for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
+        if (!entry.isDirectory()) continue;
+        const path = join(folder, entry.name);
+        const found = await look(path).catch(() => undefined);
+        if (found && identityOf(found) === statIno) return path;
+        folders.push(path);
+      }
+    }
+    return undefined;
+  }
+
   /** Whether that content lies there. A digest that is not known proves nothing. */
   async checkFileWithSizeAndMd5(path: string, size: string, md5: string): Promise<boolean> {
     const found = await look(path);

@@ -435,24 +435,27 @@ test.each(["", ", though a listing has put another in its place", ", though a li
   },
 );
 
-test("a colleague's new file gets into a folder that the member has just renamed, and the folder stays the same", async () => {
+test.each([
+  ["renamed", "drafts"],
+  ["moved", "archive/drafts"],
+])("a colleague's new file gets into a folder that the member has just %s, and the folder stays the same", async (_how, to) => {
   const { control, colleague, corpId, drive, tables, MissionManager: missions } = member;
-  write("plans/inner/x.txt", "x");
+  for (const path of ["plans/inner/x.txt", "archive/y.txt"]) write(path, "x");
   await drive.start();
   await settle(member);
   const [id, folderId] = [await idOf("plans"), await idOf("inner")];
   await missions.downloadDir((await tables.files.getFileItemByRemoteFileId(id))!.local_id!);
   await settle(member);
   vi.spyOn(DriveComparison.prototype, "run").mockImplementationOnce(async function (this: DriveComparison, scope) {
-    await vi.waitFor(() => read("drafts/inner/new.txt"), patience);
+    await vi.waitFor(() => read(join(to, "inner/new.txt")), patience);
     return this.run(scope);
   });
-  renameSync(join(folder, "plans"), join(folder, "drafts"));
+  renameSync(join(folder, "plans"), join(folder, to));
   await control.putFile(colleague, spaceId, "new.txt", Buffer.from("new"), { folderId });
   await member.FileListFetcher.listFilesInDir(corpId, spaceId, spaceId, false, true, 0, 0, false);
   await settle(member);
-  const files = { "drafts/inner/new.txt": 3, "drafts/inner/x.txt": 1 };
-  expect(await servedIn(member, spaceId)).toEqual({ drafts: -1, "drafts/inner": -1, ...files });
+  const files = { [to]: -1, [`${to}/inner`]: -1, [`${to}/inner/new.txt`]: 3, [`${to}/inner/x.txt`]: 1 };
+  expect(await servedIn(member, spaceId)).toEqual({ archive: -1, "archive/y.txt": 1, ...files });
   expect([await idOf("drafts"), await idOf("inner")]).toEqual([id, folderId]);
 });
 
