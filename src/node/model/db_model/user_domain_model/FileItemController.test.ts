@@ -335,8 +335,8 @@ test("no query on files reads the whole table", async () => {
     expect(plan, sql).not.toMatch(/SCAN File(?! USING INDEX)/);
     if (sql.includes("from folder cross join File")) expect(plan, sql).not.toContain("SCAN File");
     if (sql.includes("diskPath<>relativePath")) expect(plan, sql).toContain("File_misplaced");
-    // Asked again after each transfer, while nearly all of a large space is in step.
-    else if (sql.includes("store_id<>baseStoreId")) expect(plan, sql).toContain("File_outOfStep_space");
+    // Asked again after each transfer, while all of a large space may be kept here, or hardly anything.
+    else if (/and versionState=[45]/.test(sql)) expect(plan, sql).toContain("File_otherVersion");
     else if (sql.includes("uploadFileId<>store_id")) expect(plan, sql).toContain("File_uploadFileId");
     else if (/diskPath(<>''|=)/.test(sql) && sql.includes("space_id=?")) expect(plan, sql).toContain("File_copiesOfSpace");
     // The list of transfers may be long, and each new folder asks.

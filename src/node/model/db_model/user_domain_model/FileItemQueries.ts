@@ -405,13 +405,14 @@ export class FileItemQueries extends TableController<FileItem> {
 
   /** Files kept here whose newer version on the server has still to come. */
   getOutOfDateFiles(spaceId: string): Promise<FileItem[]> {
-    return this.find(`space_id=? and ${isOutOfStep} and versionState=${VersionState.Synced_OutOfDate}`, [spaceId]);
+    const isOutOfDate = `versionState=${VersionState.Synced_OutOfDate}`;
+    return this.find(`space_id=? and ${isOutOfDate} and ${isShown} and ${isFileRow}`, [spaceId]);
   }
 
   /** Edits of the member's that are not on the server, while it has another version than the one that they began with. */
   getOvertakenEdits(spaceId: string): Promise<FileItem[]> {
     const isEdit = `versionState=${VersionState.Synced_LocalChanged} and file_type=${kEntryFile} and +diskPath<>''`;
-    return this.find(`space_id=? and ${isOutOfStep} and ${isEdit} and store_id<>baseStoreId`, [spaceId]);
+    return this.find(`space_id=? and ${isEdit} and ${isShown} and store_id<>baseStoreId`, [spaceId]);
   }
 
   /** Files that the member keeps here and that have not come: their transfer failed, or nobody had begun it when the program ended. */

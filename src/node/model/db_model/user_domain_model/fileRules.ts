@@ -49,6 +49,8 @@ export const isInTransfer = isOneOf("transformSubState", DownloadPending, Downlo
 export const isComingDown = isOneOf("transformSubState", DownloadPending, Downloading);
 export const isGoingUp = isOneOf("transformSubState", UploadPending, UploadSigning, Uploading);
 export const isOutOfStep = `${isShown} and ${isFileRow} and versionState<>${VersionState.Synced_UpToDate}`;
+/** The copy here and the server's file are of different versions, or may be. */
+export const isOtherVersion = `(versionState=${VersionState.Synced_OutOfDate} or versionState=${VersionState.Synced_LocalChanged})`;
 export const isNeverListed = `${isLive} and file_type=${kEntryDir} and listChildEver=0`;
 /** The copy has to follow the server to another place. */
 export const isMisplaced = "diskPath<>'' and relativePath<>'' and diskPath<>relativePath";

@@ -14,6 +14,7 @@ import {
   isNeverListed,
   isNewFile,
   isNumbered,
+  isOtherVersion,
   isOutOfStep,
   isStarred,
   isUnsent,
@@ -74,6 +75,8 @@ const indexTexts = [
   `File_deleted on File(space_id) where ${isDeleted}`,
   `File_outOfStep on File(relativeIds) where ${isOutOfStep}`,
   `File_outOfStep_space on File(space_id) where ${isOutOfStep}`,
+  // Few, while of a large space hardly anything may be kept here: all the rest is out of step.
+  `File_otherVersion on File(space_id) where ${isOtherVersion}`,
   `File_neverListed on File(relativeIds) where ${isNeverListed}`,
   `File_inTransfer on File(relativeIds) where ${isInTransfer}`,
   `File_unsent on File(relativeIds) where ${isUnsent}`,
