@@ -37,8 +37,6 @@ export const waitingTimes = {
   countEveryMs: 5_000,
   /** A backup that is being copied over the drive folder is complete when nothing has changed there for so long. */
   restoreQuietMs: 10_000,
-  /** A server that seems to have come back from its own backup has to tell the same again after so long. */
-  confirmReturnMs: 10_000,
 };
 
 export type WaitingTimes = typeof waitingTimes;

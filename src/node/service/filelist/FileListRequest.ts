@@ -273,8 +273,7 @@ export class FileListRequest {
     await this.fetch(row.space_id, row.father_id).catch((error: unknown) => {
       if (!isRefusal(error)) throw error; // it may have forgotten the folder, too
     });
-    const left = await files.getFileItemByRemoteFileId(fileId);
-    if (left) await this.returned.followLoss(left);
+    if (await files.getFileItemByRemoteFileId(fileId)) await this.returned.followLoss(row.space_id);
   }
 
   /** Fails with `DriveResult.noSuchFile` when it is not there for the member. */

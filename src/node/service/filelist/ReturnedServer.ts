@@ -1,12 +1,11 @@
-import { setTimeout as delay } from "node:timers/promises";
 import { VersionState } from "@/common/constants/fileItem";
 import { UniquePromiseFactory } from "@/common/debounce/UniquePromiseFactory";
 import { Logger } from "@/common/logsink";
 import { TimingLogger } from "@/common/TimingLogger";
 import { Vldiskfilecomm_ObjectStatus, Vorlix_NewFileMgrFunc as Func } from "@/common/wire/files";
 import { DriveResult } from "@/common/wire/results";
-import type { WaitingTimes } from "@/node/lib/waitingTimes";
 import { baseColumns, type FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
+import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
 import type { FileEvents } from "@/node/service/copies/FileEvents";
 import type { LocalFiles } from "@/node/service/copies/createLocalFiles";
@@ -19,16 +18,14 @@ import { isRefusal, type HttpError } from "@/node/service/rest/HttpError";
 const { Synced_LocalChanged, Synced_OutOfDate } = VersionState;
 const { kObjectDeleted } = Vldiskfilecomm_ObjectStatus;
 
-type ReturnedServerParts = Pick<LocalFiles, "disk" | "privateFolder"> & {
-  readonly fileEvents: Pick<FileEvents, "emit">;
-  readonly times: Pick<WaitingTimes, "confirmReturnMs">;
-};
+type ReturnedServerParts = Pick<LocalFiles, "disk" | "privateFolder"> & { readonly fileEvents: Pick<FileEvents, "emit"> };
 
 /** What tells one version of a file from others, and how to read it. */
 const versionColumns = ["store_id", "size", "md5", "sha", "mtime", "encry_key", "encry_size"] as const;
 /** All that is wanted of a record: a space may have 100,000. */
 const servedColumns = [...versionColumns, "creater_vid", "ctime", "father_id", "file_status", "name", "seq_id"] as const;
 type Served = Pick<Vorlix_FileInfo, (typeof servedColumns)[number]>;
+type KnownFiles = ReadonlyMap<string, FileItem>;
 type ServedFiles = { readonly seq: number; readonly files: ReadonlyMap<string, Served> };
 
 /** So many of the last changes have to be told again. One alone may have been made a second time since. */
@@ -43,13 +40,13 @@ const firstChange = 1;
  */
 export class ReturnedServer {
   private readonly log = new Logger("node/service/ReturnedServer");
-  /** Spaces, and entries that it seems to lack, which have been compared since it could last be another one. */
+  /** What has been compared since it could last be another one: the last changes of spaces, and whole spaces. */
   private readonly known = new Map<string, Promise<void>>();
-  /** Folders of one space are listed at the same time. */
-  private readonly refusals = new UniquePromiseFactory();
+  /** Folders of one space are listed at the same time, and what has been sent anew must not be forgotten by a second one. */
+  private readonly comparisons = new UniquePromiseFactory();
 
   constructor(
-    private readonly signIn: Pick<SignIn, "tables" | "vid" | "rest" | "identity" | "signal">,
+    private readonly signIn: Pick<SignIn, "tables" | "vid" | "rest" | "identity">,
     private readonly parts: ReturnedServerParts,
   ) {}
 
@@ -66,9 +63,12 @@ export class ReturnedServer {
     return this.once(spaceId, () => this.compareLastChanges(spaceId));
   }
 
-  /** The server lacks the entry, and no list has told that it was deleted: it may have come back before anybody here could notice. */
-  followLoss({ file_id, space_id }: FileItem): Promise<void> {
-    return this.once(file_id, () => this.compareAll(space_id));
+  /**
+   * The server lacks an entry of the space, and no list has told that it was deleted: it may have come back before anybody here could notice.
+   * It may lack thousands, and the space have 100,000.
+   */
+  followLoss(spaceId: string): Promise<void> {
+    return this.once(`all of ${spaceId}`, () => this.compareAll(spaceId));
   }
 
   /** Until the next doubt. */
@@ -86,11 +86,9 @@ export class ReturnedServer {
   }
 
   /** A list from `lastSeq` on was refused: the server may have come back, and not got as far again. */
-  followRefusal(spaceId: string, lastSeq: number): Promise<void> {
-    return this.refusals.uniqueAwait(spaceId, async () => {
-      if (await this.readChanges(spaceId, lastSeq, () => true)) return; // it was for another reason
-      await this.forgetIf(spaceId, async ({ seq }) => seq < lastSeq);
-    });
+  async followRefusal(spaceId: string, lastSeq: number): Promise<void> {
+    const isForOtherReason = await this.readChanges(spaceId, lastSeq, () => true);
+    if (!isForOtherReason) await this.compareAll(spaceId);
   }
 
   /** Where no copies are here there is nothing to lose. */
@@ -110,26 +108,40 @@ export class ReturnedServer {
 
   /** That entries are missing proves nothing: a server may forget what was deleted long ago. */
   private compareAll(spaceId: string): Promise<void> {
-    return this.forgetIf(spaceId, (served) => this.contradicts(spaceId, served));
+    return this.comparisons.uniqueAwait(spaceId, async () => {
+      const { files, rooms } = this.signIn.tables;
+      // First: what has begun before goes on meanwhile, and brings entries that the list can't have.
+      const room = await rooms.getRoomByRoomId(spaceId);
+      const known = new Map((await files.getComparedColumns(spaceId)).map((row) => [row.file_id, row]));
+      const lastRows = await files.getLastChanged(spaceId, changesToCompare);
+      const served = await this.readAll(spaceId);
+      if (room && (await this.contradicts(room, known, served)) && !(await this.isIncomplete(served.files, lastRows)))
+        await this.forget(spaceId, served.files, known);
+      else this.log.warn("the server lacks entries, and has not gone back", spaceId);
+    });
+  }
+
+  /** Whether the server has made other changes than those that earlier lists have told, under the same numbers. */
+  private async contradicts(room: RoomItem, known: KnownFiles, { seq, files: served }: ServedFiles): Promise<boolean> {
+    const listedTo = (folderId: string): number =>
+      Math.max(room.fetchSeq, (folderId === room.space_id ? room : known.get(folderId))?.dirReqSequence ?? 0);
+    const isUntold = ([id, { father_id, file_status, seq_id }]: [string, Served]): boolean =>
+      file_status !== kObjectDeleted &&
+      Number(seq_id) <= listedTo(father_id) &&
+      Number(seq_id) > Number(known.get(id)?.seq_id ?? 0);
+    const isBehind = ({ seq_id, dirReqSequence }: FileItem): boolean => seq < Math.max(Number(seq_id), dirReqSequence);
+    if (seq < listedTo(room.space_id) || [...known.values()].some(isBehind)) return true;
+    const untold = [...served].filter(isUntold).map(([id]) => id);
+    // What counts as gone here has a row still, and the server may have it all the same.
+    return untold.some((id) => known.has(id)) || (await this.signIn.tables.files.findNeverKnown(untold)).length > 0;
   }
 
   /**
-   * A list may be behind for a moment, or come back empty. Taken for the truth, it would send the whole space up a second time: so the
-   * server has to tell the same again later, and of single entries, too.
+   * A list may be behind for a moment, or empty by mistake. Taken for the truth, it would send the whole space up a second time: so the
+   * server is asked for the entries that it lacks of the last ones.
    */
-  private async forgetIf(spaceId: string, hasGoneBack: (served: ServedFiles) => Promise<boolean>): Promise<void> {
-    if (await hasGoneBack(await this.readAll(spaceId))) {
-      await delay(this.parts.times.confirmReturnMs, undefined, { signal: this.signIn.signal });
-      const served = await this.readAll(spaceId);
-      if ((await hasGoneBack(served)) && !(await this.isIncomplete(spaceId, served.files)))
-        return this.forget(spaceId, served.files);
-    }
-    this.log.warn("the server lacks entries, and has not gone back", spaceId);
-  }
-
-  /** Whether the server has one of the last changes after all. */
-  private async isIncomplete(spaceId: string, served: ServedFiles["files"]): Promise<boolean> {
-    for (const row of await this.signIn.tables.files.getLastChanged(spaceId, changesToCompare)) {
+  private async isIncomplete(served: ServedFiles["files"], lastRows: readonly FileItem[]): Promise<boolean> {
+    for (const row of lastRows) {
       if (hasChange(served.get(row.file_id), row)) continue;
       try {
         const { file } = await askForFiles(this.signIn, { func: Func.kGetFileInfo, file_id: row.file_id });
@@ -139,23 +151,6 @@ export class ReturnedServer {
       }
     }
     return false;
-  }
-
-  /** Whether the server has made other changes than those that earlier lists have told, under the same numbers. */
-  private async contradicts(spaceId: string, { seq, files: served }: ServedFiles): Promise<boolean> {
-    const { files, rooms } = this.signIn.tables;
-    const room = await rooms.getRoomByRoomId(spaceId);
-    if (!room) return false;
-    const known = new Map((await files.getComparedColumns(spaceId)).map((row) => [row.file_id, row]));
-    const listedTo = (folderId: string): number =>
-      Math.max(room.fetchSeq, (folderId === spaceId ? room : known.get(folderId))?.dirReqSequence ?? 0);
-    const isUntold = ([id, { father_id, file_status, seq_id }]: [string, Served]): boolean =>
-      file_status !== kObjectDeleted &&
-      Number(seq_id) <= listedTo(father_id) &&
-      Number(seq_id) > Number(known.get(id)?.seq_id ?? 0);
-    const untold = [...served].filter(isUntold).map(([id]) => id);
-    // What counts as gone here has a row still, and the server may have it all the same.
-    return seq < listedTo(spaceId) || untold.some((id) => known.has(id)) || (await files.findNeverKnown(untold)).length > 0;
   }
 
   /** Until `areEnough`. Undefined when the server refuses a list from there. */
@@ -194,7 +189,7 @@ export class ReturnedServer {
   }
 
   /** Before the rows follow `served`, which is all that the space has now. */
-  private async forget(spaceId: string, served: ReadonlyMap<string, Served>): Promise<void> {
+  private async forget(spaceId: string, served: ServedFiles["files"], knownBefore: KnownFiles): Promise<void> {
     const { files, rooms } = this.signIn.tables;
     const store = await files.getSqliteHelper();
     const forgotten: FileItem[] = [];
@@ -202,7 +197,7 @@ export class ReturnedServer {
     await store.runTogether(async () => {
       await files.forgetSequences(spaceId);
       await rooms.forgetSequences(spaceId);
-      const known = await files.getComparedColumns(spaceId);
+      const known = (await files.getComparedColumns(spaceId)).filter(({ file_id }) => knownBefore.has(file_id));
       const isThere = (row: FileItem): boolean => isSameEntry(served.get(row.file_id), row);
       const others = known.filter((row) => isThere(row) && isOtherVersion(row, served.get(row.file_id)!));
       const edits = await files.getFileItemById(others.map(({ local_id = 0 }) => local_id));

@@ -31,7 +31,7 @@ export function createFileLists(signIn: SignIn, { times = waitingTimes, ...parts
   const { files } = signIn.tables;
   const builder = new FileItemBuilder(signIn, signIn.tables);
   const saver = new FileInfoSaver(signIn, { ...parts, builder, queues: new FileItemTaskQueue() });
-  const returned = new ReturnedServer(signIn, { ...parts, times });
+  const returned = new ReturnedServer(signIn, parts);
   for (const name of ["ONLINE_CHANGE", "SERVER_BACK", "NOTICES_MISSED"] as const)
     signIn.onEnd(parts.events.on(name, () => returned.doubt()));
   const request = new FileListRequest(signIn, saver, returned);

@@ -21,7 +21,6 @@ export const shortTimes: WaitingTimes = {
   watchCheckMs: 500,
   countEveryMs: 50,
   restoreQuietMs: 300,
-  confirmReturnMs: 300,
 };
 
 const lookEveryMs = 20;

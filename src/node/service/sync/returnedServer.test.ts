@@ -15,6 +15,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { TransformSubState } from "@/common/constants/fileItem";
 import { Vldiskfilecomm_EntryType, Vldiskfilecomm_ObjectStatus, Vorlix_NewFileMgrFunc as Func } from "@/common/wire/files";
+import { DriveResult } from "@/common/wire/results";
 import { Vldiskfilecomm_AuthType } from "@/common/wire/spaces";
 import { ReturnedServer } from "@/node/service/filelist/ReturnedServer";
 import { HttpError } from "@/node/service/rest/HttpError";
@@ -305,6 +306,24 @@ test("nothing goes up a second time while the server's lists are behind", async 
   await settle(client);
   expect(await servedIn(client, spaceId)).toEqual({ a: 3, plans: -1, "plans/b": 3 });
   expect(await namesIn(client, spaceId)).toEqual(["a", "plans"]);
+});
+
+test("the whole list is read once, however many files the server does not find", async () => {
+  await startServer();
+  const client = await startMember();
+  const spaceId = await addSpace(client);
+  const { control, colleague, tables } = client;
+  await addTheirs(client, colleague, spaceId);
+  await namesIn(client, spaceId);
+  const misdeed = { kind: "ret", ret: DriveResult.nothingToTransfer } as const;
+  await control.misbehave({ peer: "drive", name: "disk/download", misdeed });
+  const whole = vi.fn();
+  client.beforeAnswer = async ({ func, seq }) => {
+    if (Number(func) === Func.kGetFileListWithSpace && Number(seq) === 1) whole();
+  };
+  await client.MissionManager.download(await tables.files.listFileByParentId(spaceId), "test");
+  await settle(client);
+  expect(whole).toHaveBeenCalledOnce();
 });
 
 test("a folder is listed on when the server has forgotten only what lay elsewhere", async () => {
