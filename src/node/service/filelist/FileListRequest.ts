@@ -16,7 +16,7 @@ import type { ReturnedServer } from "@/node/service/filelist/ReturnedServer";
 import { askForFiles, askForSpace } from "@/node/service/filelist/fileRequests";
 import { readPages } from "@/node/service/filelist/readPages";
 import type { SignIn } from "@/node/service/login/SignIn";
-import { HttpError, isRefusal, isUnanswered } from "@/node/service/rest/HttpError";
+import { isRefusal, isUnanswered, type HttpError } from "@/node/service/rest/HttpError";
 
 /** The most records that a page may have. */
 const dirPageLimit = 3000;
@@ -259,10 +259,9 @@ export class FileListRequest {
   }
 
   /** Where the server has come back from its own backup, it gives new files the ids of others that are known here. */
-  async ensureServed(spaceId: string, fileId?: string): Promise<void> {
+  async isServed(spaceId: string, fileId?: string): Promise<boolean> {
     await this.returned.follow(spaceId);
-    if (fileId === undefined || (await this.tables.files.getFileItemByRemoteFileId(fileId))) return;
-    throw new HttpError("the file is gone", { ret: DriveResult.noSuchFile, url: "disk/filecreate" });
+    return fileId === undefined || (await this.tables.files.getFileItemByRemoteFileId(fileId)) !== null;
   }
 
   /** The server has no such entry: a list tells whether it was deleted, or why else it is missing. */

@@ -15,8 +15,8 @@ export type FolderLists = {
   readonly fetchDirRecursively: (folderId: number, again?: boolean) => Promise<void>;
   /** Of entries that a list over all spaces has named. Answers the rows as they are then. */
   readonly findPlaces: (rows: readonly FileItem[]) => Promise<readonly FileItem[]>;
-  /** Before the server makes something of an upload. Fails when it has forgotten the file that is to get a new version. */
-  readonly ensureServed: (spaceId: string, fileId?: string) => Promise<void>;
+  /** Before the server makes something of an upload. False when it has forgotten the file that is to get a new version. */
+  readonly isServed: (spaceId: string, fileId?: string) => Promise<boolean>;
   /** Of an entry that the server does not have. */
   readonly followLoss: (fileId: string) => Promise<void>;
 };

@@ -5,7 +5,7 @@ import { disk, Vorlix_FileCreateReq, type Vorlix_FileCreateRsp, Vorlix_NewFileMg
 import type { Vorlix_FileInfo } from "@/node/model/logic_model/diskcomm";
 import type { SignIn } from "@/node/service/login/SignIn";
 import { askForFiles } from "@/node/service/filelist/fileRequests";
-import { isRefusal } from "@/node/service/rest/HttpError";
+import { HttpError, isRefusal } from "@/node/service/rest/HttpError";
 import type { UploadedFile } from "@/node/service/transfer/engines";
 import type { FolderLists } from "@/node/service/transfer/FolderDownload";
 import type { Upload } from "@/node/service/transfer/Upload";
@@ -30,7 +30,7 @@ export class UploadRequests {
 
   constructor(
     private readonly signIn: Pick<SignIn, "identity" | "rest" | "signal">,
-    private readonly lists: Pick<FolderLists, "ensureServed">,
+    private readonly lists: Pick<FolderLists, "isServed">,
   ) {}
 
   /** Answers where the content goes. It makes no file yet, so it may be repeated. */
@@ -51,7 +51,7 @@ export class UploadRequests {
   }
 
   /** Makes the file, once: when an answer is lost, the folder tells whether it is there. */
-  report(mission: Upload, store_id: string, size: number): Promise<UploadOutcome> {
+  async report(mission: Upload, store_id: string, size: number): Promise<UploadOutcome> {
     const { isOverrideUpload, fileItemRemoteId } = mission;
     const version = {
       update: true,
@@ -71,15 +71,18 @@ export class UploadRequests {
       encry_key: mission.fileInfoEncryKey,
       ...(isOverrideUpload ? version : { file_id: fileItemRemoteId }),
     });
-    return this.repeat(async (attempt) => {
+    const outcome = await this.repeat(async (attempt) => {
       const earlier = attempt > 1 ? await this.find(mission, store_id) : undefined;
       if (earlier) return earlier;
-      await this.lists.ensureServed(mission.roomId, isOverrideUpload ? fileItemRemoteId : undefined);
+      if (!(await this.lists.isServed(mission.roomId, isOverrideUpload ? fileItemRemoteId : undefined))) return undefined;
       this.reportedAt.set(mission, performance.now());
       const reply = await disk.filecreate(this.signIn.rest, request);
       if (!reply.new_file_2) throw new Error("the server does not name the file that it has made");
       return { file: reply.new_file_2, ...(reply.update_conflict && { conflict: reply.conflict_file_2 ?? reply.new_file_2 }) };
     });
+    // Not tried again: soon another file may have the id.
+    if (!outcome) throw new HttpError("the file is gone", { ret: NimbraCGIError.FILE_NOT_FOUND, url: "disk/filecreate" });
+    return outcome;
   }
 
   /** What has become of an upload whose report may have reached the server. */

@@ -74,7 +74,7 @@ export async function openTestManager() {
     fetchDir: async () => {},
     fetchDirRecursively: async () => {},
     findPlaces: async (rows) => rows,
-    ensureServed: async () => {},
+    isServed: async () => true,
     followLoss: async () => {},
   };
   const tellPages = (): void => {};
