@@ -44,7 +44,8 @@ async function useProfile(): Promise<string> {
 
 async function update(context: Parameters<typeof startForTest>[0], archive: string): Promise<string> {
   const profile = await useProfile();
-  const { mainWindow, control, shell } = await startForTest(context, { profile });
+  const { profile: servers } = await startForTest(context); // the servers live on with it: without them the member would be signed out
+  const { mainWindow, control, shell } = await startForTest(context, { profile, join: servers });
   expect(await runningVersion(mainWindow)).toBe(version);
   await control.offerUpdate({ kind: "hot", version: newer, base: version }, { path: archive });
   const agree = mainWindow.getByRole("button", { name: "重启并安装更新" });

@@ -32,6 +32,7 @@ test.for(["is killed", "is quit"] as const)(
     const sent = async ({ control }: Nimbra) => (await control.filesOf(vid, spaceId)).map(({ name }) => name);
     await first.mainWindow.reload();
     await open(first);
+    await first.mainWindow.getByText("暂无文件").waitFor(); // no hand drops anything while the page changes
     // However fast the machine is, the end comes in the middle.
     await first.control.misbehave({ peer: "storage", name: "cargon_handler", nth: 40, times: 1e6, misdeed: { kind: "silence" } });
     await dropFiles(first.mainWindow, [source]);
