@@ -42,7 +42,9 @@ async function useProfile(): Promise<string> {
   return profile;
 }
 
-async function update(context: Parameters<typeof startForTest>[0], archive: string): Promise<string> {
+type Started = { readonly profile: string; readonly join: string };
+
+async function update(context: Parameters<typeof startForTest>[0], archive: string): Promise<Started> {
   const profile = await useProfile();
   const { profile: servers } = await startForTest(context); // the servers live on with it: without them the member would be signed out
   const { mainWindow, control, shell } = await startForTest(context, { profile, join: servers });
@@ -51,7 +53,7 @@ async function update(context: Parameters<typeof startForTest>[0], archive: stri
   const agree = mainWindow.getByRole("button", { name: "重启并安装更新" });
   await agree.click({ noWaitAfter: true }).catch(() => {}); // the page goes with the program
   await expect.poll(() => shell.exitCode).toBe(0);
-  return profile;
+  return { profile, join: servers };
 }
 
 const stateOf = (profile: string): string => {
@@ -65,19 +67,21 @@ async function quit(profile: string): Promise<void> {
 }
 
 test("newer scripts take over when the member agrees, and stay", async (context) => {
-  const profile = await update(context, packScripts());
+  const started = await update(context, packScripts());
+  const { profile } = started;
   await expect.poll(() => stateOf(profile)).toBe("good");
   await quit(profile);
-  const { mainWindow } = await startForTest(context, { profile });
+  const { mainWindow } = await startForTest(context, started);
   expect(await runningVersion(mainWindow)).toBe(newer);
 });
 
 test("after newer scripts that don't work the installed ones go on", async (context) => {
   const breakService = (folder: string): void => writeFileSync(join(folder, "dist/node/service.js"), "process.exit(1)");
-  const profile = await update(context, packScripts(breakService));
+  const started = await update(context, packScripts(breakService));
+  const { profile } = started;
   await expect.poll(() => stateOf(profile)).toBe("trying");
   await quit(profile);
-  const { mainWindow } = await startForTest(context, { profile });
+  const { mainWindow } = await startForTest(context, started);
   expect([await runningVersion(mainWindow), stateOf(profile)]).toEqual([version, "none"]);
 });
 
