@@ -277,7 +277,8 @@ export class FileUploadOperationTask extends TransferTask {
   private async updateDisplay(): Promise<void> {
     const [id] = this.fileItemIds;
     const row = await this.parts.files.getFileItemById(id!);
-    if (!row || this.fileName === row.name) return;
+    const [first] = this.fileItemIds;
+    if (!row || first !== id || this.fileName === row.name) return; // it has gone meanwhile: the next one's answer counts
     this.fileName = row.name;
     this.fileType = kEntryFile;
     this.onStatusUpdate();

@@ -59,10 +59,10 @@ const ended = (status: number): Promise<void> =>
   vi.waitFor(() => expect(lastRecord()).toMatchObject({ fileStatus: status }), { interval: 100 });
 
 /** Of uploads that have rows already. */
-const uploadTask = (missions: object): FileUploadOperationTask =>
+const uploadTask = (missions: object, findRow: (id: number) => unknown = async () => null): FileUploadOperationTask =>
   new FileUploadOperationTask(missions as never, {
     initiator: {} as never,
-    files: { getFileItemById: async () => null } as never,
+    files: { getFileItemById: findRow } as never,
     isInDrive: () => false,
     begunUploads: { save: async () => {}, remove: async () => {} },
     noteLoss: () => {},
@@ -312,6 +312,20 @@ test("an upload that a member deletes on its way leaves the card to the others",
   await MissionManager.del(first.local_id!);
   await vi.waitFor(() => expect(lastRecord()?.fileTitle).toBe("2.txt"));
   await FileOperationManager.cancel(lastRecord()!.id);
+});
+
+test("a card names the first of those that are left, also when the store answers late for one that has gone", async () => {
+  const missions = Object.assign(new Events<MissionEvents>(), {
+    add: async (ids: readonly number[]) => ids,
+    start: async () => {},
+  });
+  const answers = new Map<number, (row: object) => void>();
+  const task = uploadTask(missions, (id) => new Promise((answer) => answers.set(id, answer)));
+  await task.uploadByFileItemIds([1, 2], "Client");
+  missions.emit(MSG_MISSION.DELETE, [{ fileItemId: 1, transmitErrorCode: 0 } as MissionItem]);
+  for (const id of [2, 1]) answers.get(id)!({ name: `${id}.txt` });
+  await delay(0);
+  expect(task.toJSON().fileTitle).toBe("2.txt");
 });
 
 test("a file that was complete and then fails is counted once: the card goes on with the others", async () => {
