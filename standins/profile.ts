@@ -1,4 +1,5 @@
 import { createHash } from "node:crypto";
+import { readFileSync, rmSync } from "node:fs";
 import { mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { createServer } from "node:net";
 import { join, resolve } from "node:path";
@@ -44,6 +45,16 @@ export async function writeStandinsFile(profile: string, content: StandinsFile):
 }
 
 export const removeStandinsFile = (profile: string): Promise<void> => rm(fileOf(profile), { force: true });
+
+/** For a program that ends: its stand-ins still answer for a moment, and the next start must not take them for living ones. */
+export function disownStandins(profile: string, pid: number | undefined): void {
+  try {
+    const { pid: serving } = JSON.parse(readFileSync(fileOf(profile), "utf8")) as StandinsFile;
+    if (serving === pid) rmSync(fileOf(profile));
+  } catch {
+    // they have ended already
+  }
+}
 
 /**
  * The folder of a profile's Halyx socket, new and empty: what killed stand-ins left is removed. It lies in "/tmp", whatever

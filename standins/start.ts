@@ -10,7 +10,7 @@ import { fileURLToPath } from "node:url";
 import { parseArgs } from "node:util";
 import { entryFile } from "@/common/entryFile";
 import { startCommandVariable } from "@/common/constants/startCommand";
-import { readStandinsFile, type StandinsFile } from "./profile";
+import { disownStandins, readStandinsFile, type StandinsFile } from "./profile";
 
 const { values } = parseArgs({
   options: {
@@ -58,6 +58,7 @@ async function startStandins(): Promise<void> {
   child.stdout?.destroy();
   child.unref();
   child.channel?.unref();
+  process.once("exit", () => disownStandins(profile, child.pid));
 }
 
 async function findStandins(): Promise<StandinsFile> {
