@@ -737,9 +737,13 @@ const markers = new Set([".Nimbra", ".lock", "served", "date"]);
 function filesBelow(path: string): readonly string[] {
   if (!existsSync(path)) return [];
   if (lstatSync(path).isFile()) return [path];
-  const entries = readdirSync(path, { recursive: true, withFileTypes: true });
-  return entries
-    .filter((entry) => entry.isFile() && !markers.has(entry.name))
-    .map((entry) => join(entry.parentPath, entry.name))
-    .toSorted();
+  try {
+    return readdirSync(path, { recursive: true, withFileTypes: true })
+      .filter((entry) => entry.isFile() && !markers.has(entry.name))
+      .map((entry) => join(entry.parentPath, entry.name))
+      .toSorted();
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "ENOENT") throw error;
+    return filesBelow(path); // a client at work has just taken a folder away
+  }
 }
