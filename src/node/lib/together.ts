@@ -8,7 +8,7 @@ const shortestPauseMs = 25;
  * Hands on together what comes while the last ones are still being dealt with: the slower the work, the more it takes at once. Each
  * caller's promise ends as the work on its item does.
  */
-export function together<Item>(work: (items: readonly Item[]) => Promise<void>): (item: Item) => Promise<void> {
+export function together<Item>(work: (items: readonly Item[]) => Promise<unknown>): (item: Item) => Promise<void> {
   // Whoever comes first may be in a transaction, which is not that of the others.
   const ownContext = new AsyncResource("together");
   let waiting: Item[] = [];

@@ -127,10 +127,11 @@ export async function openMemberAt(
   const server = { url: `https://${host}:${port}`, host, cacertPath };
   const events = createEventCenter();
   const [boxes, heard, opened, compared]: [MessageBox[], string[], string[], string[]] = [[], [], [], []];
-  const invokeShell = async (method: string, params: readonly unknown[]): Promise<void> => {
+  const invokeShell = async (method: string, params: readonly unknown[]): Promise<number | undefined> => {
     if (method === "mainService.showMessageBox") boxes.push(params[1] as MessageBox);
     if (method === "mainService.broadcast") heard.push(String(params[0]));
     if (method === "mainService.openFileInSystem") opened.push(...(params as string[]));
+    return method === "mainService.showMessageBox" ? 0 : undefined;
   };
   const hashWorkers = new WorkerQueue();
   const preferences = new Map<string, unknown>();

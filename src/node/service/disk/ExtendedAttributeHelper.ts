@@ -35,9 +35,18 @@ export const ExtendedAttributeHelper = {
     await setAttribute(path, leftBehind, "true").catch(() => {});
   },
 
-  /** The member's version of a file in a place that takes none. */
+  /** The member's, in a place that takes none. They have been told that it stays here. */
   async setReadOnlyFile(path: string): Promise<void> {
     await setAttribute(path, madeInReadOnlyPlace, "true").catch(() => {});
+  },
+
+  /** Whether that is still to be said. Not where no mark holds: it would be said at each start. */
+  async isUntoldReadOnlyFile(path: string): Promise<boolean> {
+    if ((await this.getEa(path, madeInReadOnlyPlace)) === "true") return false;
+    return setAttribute(path, madeInReadOnlyPlace, "false").then(
+      () => true,
+      () => false,
+    );
   },
 
   /** Whether a crash dump has been sent. */

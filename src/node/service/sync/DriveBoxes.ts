@@ -4,6 +4,7 @@ import { Logger } from "@/common/logsink";
 import type { InvokeShell } from "@/node/lib/invoke";
 import { together } from "@/node/lib/together";
 import type { PrivateFolder } from "@/node/service/copies/PrivateFolder";
+import { ExtendedAttributeHelper } from "@/node/service/disk/ExtendedAttributeHelper";
 import { FsWatchEventLevel } from "@/node/service/sync/fsEvents";
 
 /** While a disk stays full the sync drive finds that out every minute. */
@@ -104,6 +105,8 @@ export class DriveBoxes {
   private unfitRoot = "";
   /** What a start finds shows no message: the member may have done it long ago. */
   isSilent = false;
+  /** New entries that it has found where the member may put none. */
+  private readonly refusedInSilence = new Set<string>();
   /** The last of the messages that come one after the other, also at a start. */
   private lastInRow: Promise<unknown> = Promise.resolve();
 
@@ -114,6 +117,16 @@ export class DriveBoxes {
     private readonly invokeShell: InvokeShell,
     private readonly privateFolder: Pick<PrivateFolder, "describe" | "holds">,
   ) {}
+
+  /** The program may have been killed just after the member had saved something: of what it could not say then they hear now, all at once. */
+  async endSilence(): Promise<void> {
+    this.isSilent = false;
+    const found = [...this.refusedInSilence];
+    this.refusedInSilence.clear();
+    const untold: string[] = [];
+    for (const path of found) if (await ExtendedAttributeHelper.isUntoldReadOnlyFile(path)) untold.push(path);
+    for (const path of untold) this.showNotTaken(path);
+  }
 
   /** `x` is what the message names. */
   show(name: DriveBox, x = ""): void {
@@ -170,7 +183,8 @@ export class DriveBoxes {
 
   /** New, in a folder that takes nothing from the member. */
   showNotTaken(path: string): void {
-    if (!this.isSilent) void this.askNotTaken(path);
+    if (this.isSilent) this.refusedInSilence.add(path);
+    else void this.askNotTaken(path);
   }
 
   /** A new folder that the server refuses, though the member may put it there. Each is told of once. */
@@ -190,21 +204,27 @@ export class DriveBoxes {
     void this.askKeptPrivate(path);
   }
 
-  private readonly askKeptAside = together<string>((paths) => this.askWhere("keptAside", paths));
-  private readonly askNotTaken = together<string>((paths) => this.askWhere("notTaken", paths));
+  private readonly askKeptAside = together<string>((paths) => this.askOnce("keptAside", paths));
+  private readonly askNotTaken = together<string>((paths) => this.askOnce("notTaken", paths));
   private readonly askNotMade = together<string>((paths) => this.askWhere("notMade", paths));
   private readonly askNameless = together<string>((paths) => this.askWhere("nameless", paths));
   private readonly askKeptPrivate = together<string>((paths) => this.askWhere("keptPrivate", paths));
 
-  /** Never fails. */
-  private async askWhere(name: DriveBox, paths: readonly string[]): Promise<void> {
+  /** Later starts, which find the files again, are silent about them once the member has seen the message. */
+  private async askOnce(name: DriveBox, paths: readonly string[]): Promise<void> {
+    if (await this.askWhere(name, paths)) for (const path of paths) await ExtendedAttributeHelper.setReadOnlyFile(path);
+  }
+
+  /** Answers whether the member has seen it. Never fails. */
+  private async askWhere(name: DriveBox, paths: readonly string[]): Promise<boolean> {
     const { privateFolder } = this;
     const shown = paths.map((path) => (privateFolder.holds(path) ? privateFolder.describe(path) : inItsFolder(path)));
     const answer = await this.ask(name, inLines(shown));
-    if (answer !== 1) return;
-    await this.invokeShell("mainService.showInFolder", [paths[0]!]).catch((error: unknown) =>
-      this.log.warn("a member's version is not shown", paths[0], error),
-    );
+    if (answer === 1)
+      await this.invokeShell("mainService.showInFolder", [paths[0]!]).catch((error: unknown) =>
+        this.log.warn("a member's version is not shown", paths[0], error),
+      );
+    return answer !== undefined;
   }
 
   /** The windows say it as they do when a transfer finds no room. */

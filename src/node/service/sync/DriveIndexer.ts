@@ -27,7 +27,6 @@ import type { FileListRequest } from "@/node/service/filelist/FileListRequest";
 import type { FileAuthManager } from "@/node/service/fileauth/FileAuthManager";
 import { CopyBases } from "@/node/service/copies/CopyBases";
 import type { LocalFiles } from "@/node/service/copies/createLocalFiles";
-import { ExtendedAttributeHelper } from "@/node/service/disk/ExtendedAttributeHelper";
 import { identityOf, isOfKind, isSureIdentity, look, stateOf, type FileState } from "@/node/service/disk/Stats";
 import type { SignIn } from "@/node/service/login/SignIn";
 import { type HttpError, isRefusal, isUnanswered } from "@/node/service/rest/HttpError";
@@ -392,9 +391,7 @@ export class DriveIndexer {
 
   private async keepAside(row: FileItem, source: string): Promise<void> {
     const path = await this.parts.conflicts.putAside(row, source);
-    if (!path) return;
-    this.parts.boxes.showKeptAside(path);
-    await ExtendedAttributeHelper.setReadOnlyFile(path);
+    if (path) this.parts.boxes.showKeptAside(path);
   }
 
   /** By its digest: times can be put back. What has only been touched is noted, so that nobody reads it again. */

@@ -228,7 +228,7 @@ export class DriveManager {
     await copies.finishTaken();
     this.parts.downStream.open(); // not before: what is out of its place would seem to be gone
     await this.followServer();
-    if (watching.value) this.parts.boxes.isSilent = false;
+    if (watching.value) void this.parts.boxes.endSilence();
     else this.watcher.compareAll();
     signIn.tables.markAnew().catch((error: unknown) => this.log.warn("marks of folders may be wrong", error));
     return 0;

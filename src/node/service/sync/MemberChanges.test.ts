@@ -12,7 +12,7 @@ test("what a member does without the server waits one pause together, or until s
     indexer: { createFileOrDirectory },
     lists: { forget() {} },
     local: { disk: { root: { isThere: async () => true } } },
-    boxes: {},
+    boxes: { endSilence: async () => {} },
     times: { retryMs: 1000, mostHandOverMs: 1000 },
     isWanted: () => true,
   } as unknown as ChangeParts);
@@ -53,7 +53,7 @@ test("thousands of new files make way for what the member saves meanwhile, and g
       },
     },
     local: { disk: { root: { isThere: async () => true } } },
-    boxes: {},
+    boxes: { endSilence: async () => {} },
     times: { mostHandOverMs: 0 },
     isWanted: () => true,
   } as unknown as ChangeParts);
@@ -78,7 +78,7 @@ test("a change that comes while the drive folder is away for a moment is looked 
   const changes = new MemberChanges({
     comparison: { compareSoon() {}, compareSaved, compareAll },
     local: { disk: { root: { isThere: async () => false } } },
-    boxes: {},
+    boxes: { endSilence: async () => {} },
     times: { mostHandOverMs: 1000 },
     isWanted: () => true,
   } as unknown as ChangeParts);

@@ -102,7 +102,7 @@ export class MemberChanges {
     // What is refused would be found, and asked for, without end.
     comparison.compareSoon(again.filter((path) => !refused.has(path) && !isInside(path, refused)));
     if (rest.length > 0) return rest;
-    boxes.isSilent = false;
+    void boxes.endSilence();
     this.retryNow();
     return [];
   }

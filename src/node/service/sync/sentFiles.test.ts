@@ -174,6 +174,24 @@ test("a new file whose upload had not begun when the program ended goes up, thou
   await expectBothOnce(spaceId, folder);
 });
 
+test("what was saved where the member may only read, just before the program was killed, is told of once by the next starts", async () => {
+  const { control, colleague, vid, folder } = member;
+  const spaceId = await control.addSpace(colleague, "read only");
+  await control.shareSpace(colleague, spaceId, vid, 1);
+  await member.RoomManager.getRoomListExceptTrashRoom({}, false);
+  await member.drive.start();
+  await settle(member);
+  const told: unknown[] = [];
+  for (const name of ["mine.txt", "other.txt", undefined]) {
+    await member.close();
+    if (name) writeFileSync(join(folder, "read only", name), "mine");
+    await openAgain();
+    await settle(member);
+    told.push(member.boxes.map(({ values }) => values));
+  }
+  expect(told).toEqual([[{ x: "read only/mine.txt" }], [{ x: "read only/other.txt" }], []]);
+});
+
 test("a file that takes the place of a new one before that goes up is not sent again", async () => {
   const { spaceId, folder } = await keepFolder("another in its place", "first");
   const [plan, next] = [join(folder, "plan.txt"), join(folder, "next.txt")];
