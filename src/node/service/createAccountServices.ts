@@ -21,8 +21,9 @@ type Parts = StorageMoveNeeds & Pick<Stores, "userSettings"> & Pick<Reports, "re
 /** What the signed-in member asks about the account, its companies and its settings. */
 export function createAccountServices(signIn: SignIn, { paths, preference, invokeShell }: ServiceHost, parts: Parts) {
   const { userSettings: settings, shell, report } = parts;
-  const storageMove = new StorageMove(signIn, parts);
+  const storageMove = new StorageMove(signIn, parts, { invokeShell, preference });
   void storageMove.clearOldPlaces(); // the last run may have ended in the middle of it
+  void storageMove.tellOfCutOff();
   const userSettings = new UserSettingManager({
     signIn,
     settings,

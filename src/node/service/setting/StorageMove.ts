@@ -3,6 +3,7 @@ import type { Stats } from "node:fs";
 import { access, mkdtemp, rmdir } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join, sep } from "node:path";
 import { SSE_TYPE } from "@/common/constants/SSE_TYPE";
+import type { MessageBox } from "@/common/contract/mainService";
 import type { StorageAnswer } from "@/common/contract/userSettingManager";
 import { Logger } from "@/common/logsink";
 import { liesBelow } from "@/common/node/liesBelow";
@@ -19,6 +20,7 @@ import { keepsNames } from "@/node/service/disk/keepsNames";
 import { PathDamon } from "@/node/service/login/PathDamon";
 import { look, stateOf } from "@/node/service/disk/Stats";
 import type { SignIn } from "@/node/service/login/SignIn";
+import type { ServiceHost } from "@/node/service/ServiceHost";
 import type { SseManager } from "@/node/service/sse/SseManager";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
 import { waitingTimes } from "@/node/lib/waitingTimes";
@@ -33,9 +35,18 @@ export type StorageMoveNeeds = {
 /** Until the old place is looked at again: programs may have been saving there when the drive moved. */
 const firstPauseMs = 2_000;
 
+const cutOffBox: MessageBox = {
+  type: "warning",
+  buttons: ["确认"],
+  message: "修改存储目录",
+  detail: "文件迁移失败，所有文件仍在原来的位置",
+};
+
 /** Brings the account's drive folder to another place. */
 export class StorageMove {
   private readonly log = new Logger("node/service/StorageMove");
+  /** Holds where the drive lay, until the member can have heard how its move has ended. */
+  private readonly begunKey: string;
   private running?: Promise<boolean>;
   private clearing?: Promise<void>;
   private timer?: NodeJS.Timeout;
@@ -43,7 +54,9 @@ export class StorageMove {
   constructor(
     private readonly signIn: SignIn,
     private readonly needs: StorageMoveNeeds,
+    private readonly host: Pick<ServiceHost, "invokeShell" | "preference">,
   ) {
+    this.begunKey = `drive_moved_from_${signIn.vlUin}`;
     signIn.onEnd(() => clearTimeout(this.timer));
     signIn.onEnd(() => Promise.all([this.running, this.clearing]));
   }
@@ -79,12 +92,27 @@ export class StorageMove {
     const isMoved = await this.running;
     this.running = undefined;
     sseManager.broadcast({ type: SSE_TYPE.MIGRATE_COMPLETE, data: { ret: isMoved ? 0 : -1 } });
+    if (!this.signIn.signal.aborted) await this.host.preference.remove(this.begunKey);
     if (!isMoved) throw new Error(`fail to migreate from ${from} to ${to} `);
+  }
+
+  /** For a start: the last run may have ended in the middle of a move. Never fails. */
+  async tellOfCutOff(): Promise<void> {
+    const { invokeShell, preference } = this.host;
+    try {
+      const from = await preference.get<string>(this.begunKey);
+      if (!from || (await invokeShell("mainService.findSessionInUse", [], true))) return; // the window asks for the move again by itself
+      if (from === this.signIn.driveRoot) await invokeShell("mainService.showMessageBox", [null, cutOffBox], true);
+      await preference.remove(this.begunKey);
+    } catch (error) {
+      this.log.warn("nobody is told of a move that was cut off", error);
+    }
   }
 
   private async move(from: string, to: string): Promise<boolean> {
     const { disk, missions, driveManager } = this.needs;
     const { signal } = this.signIn;
+    await this.host.preference.set(this.begunKey, from);
     const tree = new MovingTree(from, to, signal);
     await this.clearOldPlaces();
     await missions.tryToStopAllMissionsAndReset();

@@ -23,6 +23,7 @@ import type { UserSetting } from "@/node/model/db_model/public_domain_model/User
 import { encodeFileName } from "@/common/node/encodeFileName";
 import { DriveServerRig, FakeShell, ServiceRuns } from "@/node/service/services.fixture";
 import type { Member } from "../../../../standins/company/company";
+import { MovingTree } from "@/node/service/disk/MovingTree";
 import { OldPlace } from "@/node/service/disk/OldPlace";
 import { DriveManager } from "@/node/service/sync/DriveManager";
 
@@ -206,6 +207,24 @@ test("a move that fails leaves the drive where it was, whole", async () => {
   expect(readFileSync(join(old, "计划.txt"), "utf8")).toBe("plan");
   expect(root()).toBe(old);
   expect(readdirSync(place)).toEqual([User.DefaultDriveFolderName]);
+});
+
+test("when the program ends in the middle of a move, the next start alone tells that the drive is where it was", async () => {
+  const told: unknown[] = [];
+  const copy = vi.spyOn(MovingTree.prototype, "copy");
+  onTestFinished(() => copy.mockRestore());
+  for (const [start, isCutOff] of [true, false, true].entries()) {
+    const [old, target] = [root(), mkdtempSync(join(place, "target-"))];
+    if (isCutOff) copy.mockReturnValueOnce(new Promise(() => {}));
+    const moving = settings().updateStorageLocation(target);
+    await (isCutOff ? expect.poll(() => copy.mock.calls).toHaveLength(start + 1) : moving);
+    runs.shell.answers["mainService.showMessageBox"] = async (_owner, { detail }) => told.push([start, detail]);
+    await runs.start();
+    await runs.signIn();
+    expect(root()).toBe(isCutOff ? old : join(target, User.DefaultDriveFolderName));
+    if (isCutOff) await expect.poll(() => told.at(-1)).toEqual([start, "文件迁移失败，所有文件仍在原来的位置"]);
+  }
+  expect(told).toHaveLength(2);
 });
 
 const refusals = [
