@@ -11,6 +11,8 @@ const ownersOf = (name: string): readonly string[] => [`.~lock.${name}#`, `.~${n
 const savingMs = 10_000;
 /** A program that has ended in the middle of it, or never closes a file, is not waited for any longer. */
 export const longestSaveMs = 120_000;
+/** Logs and databases are written to without end: they are no next version of anything. */
+const longestWriteMs = 3_600_000;
 /** To ask the system takes a while, and whole folders get other names at once. */
 const answerMs = 1_000;
 
@@ -42,11 +44,13 @@ export class OpenDocuments {
     return false;
   }
 
-  /** A program has just made the file and still has it open: perhaps it is the next version of another one. */
+  /** A program has made the file, is still writing to it and has it open: perhaps it is the next version of another one. */
   async isBeingMade(path: string): Promise<boolean> {
     const found = await look(path);
-    const isNew = found !== undefined && Math.abs(Date.now() - found.birthtimeMs) < longestSaveMs;
-    return isNew && (await this.findOpen()).includes(path);
+    if (!found) return false;
+    const { ctimeMs, birthtimeMs } = found;
+    const isNew = Math.abs(Date.now() - (birthtimeMs || ctimeMs)) < longestWriteMs; // some disks tell no times of birth
+    return isNew && Math.abs(Date.now() - ctimeMs) < longestSaveMs && (await this.findOpen()).includes(path);
   }
 
   private findOpen(): Promise<readonly string[]> {
