@@ -141,10 +141,9 @@ export class DriveIndexer {
     await this.uploadFiles(uploads, folder.spaceId, folder.id);
   }
 
-  /** Whether it has to be taken for one of an earlier version of the file, which not everybody may have. */
+  /** Whether it has to be taken for one of the file, which not everybody may have. Of which version it was made a new store doesn't know. */
   private async isOwnVersion(row: FileItem): Promise<boolean> {
-    const isEarlier = row.baseStoreId !== "" && row.baseStoreId !== row.store_id;
-    return isEarlier && this.parts.local.privateFolder.isMeantFor(row);
+    return row.baseStoreId !== row.store_id && this.parts.local.privateFolder.isMeantFor(row);
   }
 
   /**

@@ -137,14 +137,15 @@ test("an edit stays here when only its refusal tells that the file is closed, an
   expect([Object.values(keptHere()), await seenBy(third)]).toEqual([["mine", "mine"], ["deleted.txt"]]);
 });
 
-test("with a new store what was closed meanwhile stays here, and what was deleted goes up", async () => {
-  const { control, colleague, standins } = member;
-  for (const name of ["closed.txt", "deleted.txt", "open.txt", "Gehälter/2027/liste.txt"]) write(name, "old");
+test("with a new store what was closed meanwhile stays here, as do edits that not everybody may read, and what was deleted goes up", async () => {
+  const { control, colleague, standins, vid } = member;
+  for (const name of ["closed.txt", "limited.txt", "deleted.txt", "open.txt", "Gehälter/2027/liste.txt"]) write(name, "old");
   await settle(member);
   await member.end();
   for (const name of ["closed.txt", "Gehälter"]) await control.limitFile(colleague, await idOf(name), {});
+  await control.limitFile(colleague, await idOf("limited.txt"), { [vid]: AuthType.kEdit });
   await control.removeFile(colleague, await idOf("deleted.txt"));
-  for (const name of ["closed.txt", "Gehälter/new.txt"]) write(name, "mine");
+  for (const name of ["closed.txt", "limited.txt", "Gehälter/new.txt"]) write(name, "mine");
 
   const profile = dirname(dirname(member.folder));
   for (const name of readdirSync(profile)) if (name.startsWith("member.sqlite")) rmSync(join(profile, name));
@@ -153,9 +154,14 @@ test("with a new store what was closed meanwhile stays here, and what was delete
   await next.RoomManager.getRoomListExceptTrashRoom({}, false);
   await next.drive.start();
   await settle(next);
-  const kept = { "资料/closed.txt": "mine", "资料/Gehälter/2027/liste.txt": "old", "资料/Gehälter/new.txt": "mine" };
+  const kept = {
+    "资料/closed.txt": "mine",
+    "资料/limited.txt": "mine",
+    "资料/Gehälter/2027/liste.txt": "old",
+    "资料/Gehälter/new.txt": "mine",
+  };
   expect([keptHere(), await seenBy(third)]).toEqual([kept, ["deleted.txt", "open.txt"]]);
-  for (const name of ["closed.txt", "Gehälter"])
+  for (const name of ["closed.txt", "limited.txt", "Gehälter"])
     expect(JSON.stringify(next.boxes)).toContain(join("Acme（仅本机）", "资料", name));
 });
 
