@@ -27,6 +27,7 @@ import type { FileListRequest } from "@/node/service/filelist/FileListRequest";
 import type { FileAuthManager } from "@/node/service/fileauth/FileAuthManager";
 import { CopyBases } from "@/node/service/copies/CopyBases";
 import type { LocalFiles } from "@/node/service/copies/createLocalFiles";
+import { ExtendedAttributeHelper } from "@/node/service/disk/ExtendedAttributeHelper";
 import { identityOf, isOfKind, isSureIdentity, look, stateOf, type FileState } from "@/node/service/disk/Stats";
 import type { SignIn } from "@/node/service/login/SignIn";
 import { type HttpError, isRefusal, isUnanswered } from "@/node/service/rest/HttpError";
@@ -46,8 +47,9 @@ const lookAgainMs = 10_000;
 /** What was there when it was listed: a list is about to tell what becomes of all that is in it. */
 const isGone = ({ ret }: HttpError): boolean => ret === DriveResult.noSuchFile || ret === DriveResult.noSuchSpace;
 
-/** There editors leave what a file was before they saved it. */
-const lastVersionOf = (path: string): string => `${path}~`;
+/** So programs call what a file was before they saved it: "k.txt~" and "k.txt.bak", but also "k.bak" and "k.blend1". */
+const lastVersion = /(?:~|\.bak|(?<=\.blend)\d+)$/i;
+const originalOf = (path: string): string => path.replace(lastVersion, "");
 
 type IndexerParts = {
   readonly signIn: SignIn;
@@ -115,9 +117,9 @@ export class DriveIndexer {
     const adopted: FileItem[] = [];
     const edits: Edit[] = [];
     const moved = await this.findMoved(wanted, folder.spaceId);
-    const closedRows = await this.files.getClosedAt([...wanted, ...wanted.map((path) => path.replace(/~$/, ""))]);
-    const closed = closedRows.map((row) => this.parts.local.disk.localPath(row));
-    closed.push(...closed.map(lastVersionOf));
+    const closedRows = await this.files.getClosedAt([...wanted, ...wanted.map(originalOf)]);
+    const closedPlaces = new Set(closedRows.map((row) => this.parts.local.disk.localPath(row)));
+    const closed = wanted.filter((path) => closedPlaces.has(path) || closedPlaces.has(originalOf(path)));
     // What is in a folder that the server has just made was looked at before that.
     if (!this.made.has(folder.id)) closed.push(...(await this.lostCopies.findClosed(wanted, folder)));
     this.parts.fileEvents.emit("PLACES_DOUBTED", moved);
@@ -278,13 +280,13 @@ export class DriveIndexer {
 
   private async uploadReserved(paths: readonly string[], spaceId: string, folderId: string): Promise<void> {
     const { disk } = this.parts.local;
-    const restricted = await this.files.getRestrictedFiles(folderId);
-    const lastVersions = new Set(restricted.map((row) => lastVersionOf(disk.copyPath(row) || disk.localPath(row))));
+    const rows = await this.files.getRestrictedFiles(folderId);
+    const restricted = new Set(rows.map((row) => disk.copyPath(row) || disk.localPath(row)));
     const wanted: string[] = [];
     for (const path of paths) {
       // The server's file may have come there meanwhile: then the member's has another name.
       if (await this.findCopy(await disk.findSpelling(path))) continue;
-      if (restricted.length > 0 && (await this.isMadeOfOther(path, lastVersions))) continue;
+      if ((await this.isLastVersion(path, restricted)) || (restricted.size > 0 && (await this.isBeingMade(path)))) continue;
       if ((await DriveFileFilter.filter(path)) && (await this.isFree(path))) wanted.push(path);
     }
     if (wanted.length === 0) return;
@@ -300,9 +302,17 @@ export class DriveIndexer {
     for (const path of added) await this.newEntries.noteSent(path);
   }
 
-  /** Programs save the next version of a file beside it, and leave the last one there. Where not everybody may read that, neither goes up. */
-  private async isMadeOfOther(path: string, lastVersions: ReadonlySet<string>): Promise<boolean> {
-    if (lastVersions.has(path)) return true;
+  /** Programs leave the last version of a file beside it. Where not everybody may read the file, that doesn't go up. */
+  private async isLastVersion(path: string, restricted: ReadonlySet<string>): Promise<boolean> {
+    if (!lastVersion.test(path)) return false;
+    if (restricted.has(originalOf(path))) return true;
+    // Its mark names the file, which may have another name or place by now.
+    const row = await this.files.getFileItemByRemoteFileId(await ExtendedAttributeHelper.getEaFileId(path));
+    return row !== null && row.name !== basename(path) && this.parts.local.privateFolder.isMeantFor(row, dirname(path));
+  }
+
+  /** Nor does what may become its next version: that they save beside it, too. */
+  private async isBeingMade(path: string): Promise<boolean> {
     if (!(await this.parts.local.disk.documents.isBeingMade(path))) return false;
     if (!this.beingMade.has(path)) setTimeout(() => this.lookAgain(path), lookAgainMs).unref();
     this.beingMade.add(path);

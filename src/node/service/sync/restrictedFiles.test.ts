@@ -233,6 +233,26 @@ test("nobody else sees what programs make beside a restricted file: a slow save,
   expect([await seenBy(third), keptHere()]).toEqual([["beside.txt"], { "资料/k.txt~": "old" }]);
 });
 
+test("nobody else sees the last versions of restricted files, whatever programs call them and wherever the files are by now", async () => {
+  const { control, colleague, vid } = member;
+  const lastNames = { "k.dwg": "k.bak", "k.blend": "k.blend1", "k.txt": "k.txt.bak" };
+  for (const name of Object.keys(lastNames)) write(name, "old");
+  await settle(member);
+  for (const name of Object.keys(lastNames)) await control.limitFile(colleague, await idOf(name), { [vid]: AuthType.kEdit });
+  await hear();
+  for (const [name, lastName] of Object.entries(lastNames)) {
+    if (name === "k.txt") write(lastName, "old");
+    else renameSync(join(folder, name), join(folder, lastName));
+    write(name, "newer");
+  }
+  write("own.bak", "own");
+  await settle(member);
+  expect(await seenBy(third)).toEqual(["own.bak"]);
+  renameSync(join(folder, "k.dwg"), join(folder, "plan.dwg"));
+  await settle(member);
+  expect([await seenBy(third), await seenBy(vid)]).toEqual([["own.bak"], ["k.blend", "k.txt", "own.bak", "plan.dwg"]]);
+});
+
 test.each([
   { right: AuthType.kDownload, copy: "old", isToldEarly: false },
   { right: AuthType.kDownload, copy: "old", isToldEarly: true },
