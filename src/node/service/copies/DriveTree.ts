@@ -7,12 +7,15 @@ import type { FileItemController } from "@/node/model/db_model/user_domain_model
 import { isKnownDigest } from "@/node/lib/isKnownDigest";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
+import { isRestricted } from "@/node/service/copies/PrivateFolder";
 import { isEmptyFolder, type FileUtils } from "@/node/service/disk/FileUtils";
 import { identityOf, isSureIdentity, look } from "@/node/service/disk/Stats";
 import type { Turn } from "@/node/service/disk/Turn";
 
 /** Members go on working: a place that was free a moment ago may be taken. */
 const mostTries = 5;
+/** Nobody has a file open for longer. */
+const longestOpenMs = 86_400_000;
 
 /** Whether the copy is what the server has moved. A colleague may have saved a newer version that nobody has heard of here. */
 const isSameVersion = ({ baseStoreId, store_id, baseMD5, baseSize }: FileItem, to: FileItem): boolean =>
@@ -42,6 +45,8 @@ export class DriveTree {
   private readonly log = new Logger("DriveTree");
 
   private readonly reserved = new Set<string>();
+  /** Where files were that not everybody may have, and when they left. */
+  private readonly left = new Map<string, number>();
 
   constructor(
     private readonly disk: FileUtils,
@@ -154,6 +159,16 @@ export class DriveTree {
 
   isReserved(path: string): boolean {
     return this.reserved.has(path);
+  }
+
+  /** A file that not everybody may have leaves its place. Whoever has it open goes on saving there. */
+  noteLeft(path: string): void {
+    this.left.set(path, performance.now());
+  }
+
+  /** Not long ago. */
+  wasLeft(path: string): boolean {
+    return performance.now() - (this.left.get(path) ?? -Infinity) < longestOpenMs;
   }
 
   /** To be asked before whose copy lies there: what was sent ends to be so in the moment in which it is noted as a copy. */
@@ -323,6 +338,7 @@ export class DriveTree {
         return leave(error);
       }
       if (!(await isAt(to, identityOf(copy)))) continue;
+      if (row.isFile() && isRestricted(row)) this.noteLeft(from);
       await this.noteMoved(row, wanted);
       return true;
     }

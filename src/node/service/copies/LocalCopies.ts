@@ -340,7 +340,9 @@ export class LocalCopies {
     if (!(await this.disk.findCopy(path, false))) return undefined;
     this.disk.whiteList.addFileToWhiteList(path);
     // Where it would come back to if a program went on saving into it.
-    const origin = !isLive.holds(row) && (await this.privateFolder.isMeantFor(row)) ? this.privateFolder.placeOf(path) : path;
+    const isPrivate = !isLive.holds(row) && (await this.privateFolder.isMeantFor(row));
+    const origin = isPrivate ? this.privateFolder.placeOf(path) : path;
+    if (isPrivate) this.tree.noteLeft(path);
     return this.bases.whileTaken(turn, path, [row], served, async (file, state) => {
       if (state) {
         trashed.set(await this.disk.trash.withdraw(file, state, origin), state);

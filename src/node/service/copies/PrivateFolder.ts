@@ -9,7 +9,8 @@ import { listNames, look } from "@/node/service/disk/Stats";
 import type { Turn } from "@/node/service/disk/Turn";
 
 /** Whether some may not have the entry who see what is above it. */
-const isRestricted = (row: FileItem): boolean => isClosed.holds(row) || row.share_auth?.father_auth_info?.inherit === false;
+export const isRestricted = (row: FileItem): boolean =>
+  isClosed.holds(row) || row.share_auth?.father_auth_info?.inherit === false;
 
 /**
  * Lies beside the company's folder, where nothing goes up. What the program would make a new file of in the space is open to all who see

@@ -129,7 +129,7 @@ export class DriveIndexer {
       const row = found?.isDirectory() ? undefined : await this.findVacant(path);
       if (!found) continue;
       if (row && (await this.parts.local.copies.adopt(row))) adopted.push(row);
-      else if (closed.includes(path) || (row && (await this.isOwnVersion(row)))) await this.parts.conflicts.keepPrivate(path);
+      else if (closed.includes(path) || (await this.isOwnVersion(path, row))) await this.parts.conflicts.keepPrivate(path);
       else if (found.isDirectory()) folders.push(path);
       else if (row && row.baseStoreId !== "" && row.baseStoreId === row.store_id) edits.push({ row, path });
       else uploads.push(path);
@@ -143,8 +143,12 @@ export class DriveIndexer {
     await this.uploadFiles(uploads, folder.spaceId, folder.id);
   }
 
-  /** Whether it has to be taken for one of the file, which not everybody may have. Of which version it was made a new store doesn't know. */
-  private async isOwnVersion(row: FileItem): Promise<boolean> {
+  /**
+   * Whether it has to be taken for one of a file that not everybody may have: of `row`, which belongs there, or of what was there before. Of
+   * which version it was made a new store doesn't know.
+   */
+  private async isOwnVersion(path: string, row: FileItem | undefined): Promise<boolean> {
+    if (!row) return [path, originalOf(path)].some((place) => this.parts.local.tree.wasLeft(place));
     return row.baseStoreId !== row.store_id && this.parts.local.privateFolder.isMeantFor(row);
   }
 

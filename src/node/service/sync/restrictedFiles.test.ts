@@ -233,6 +233,21 @@ test("nobody else sees what programs make beside a restricted file: a slow save,
   expect([await seenBy(third), keptHere()]).toEqual([["beside.txt"], { "资料/k.txt~": "old" }]);
 });
 
+test.each(["renamed", "deleted"])("what is saved where a restricted file was that a colleague has %s stays here", async (how) => {
+  const { control, colleague, vid } = member;
+  write("k.txt", "old");
+  await settle(member);
+  const id = await idOf("k.txt");
+  await control.limitFile(colleague, id, { [vid]: AuthType.kEdit });
+  await (how === "renamed" ? control.renameFile(colleague, id, "plan.txt") : control.removeFile(colleague, id));
+  await hear();
+  await expect.poll(() => existsSync(join(folder, "k.txt"))).toBe(false);
+  write("k.txt", "mine");
+  await settle(member);
+  expect([keptHere(), await seenBy(third)]).toEqual([{ "资料/k.txt": "mine" }, []]);
+  expect(told()).toContain(join("Acme（仅本机）", "资料", "k.txt"));
+});
+
 test("nobody else sees the last versions of restricted files, whatever programs call them and wherever the files are by now", async () => {
   const { control, colleague, vid } = member;
   const lastNames = { "k.dwg": "k.bak", "k.blend": "k.blend1", "k.txt": "k.txt.bak" };
