@@ -458,7 +458,9 @@ export class DriveIndexer {
     if (movedTo === null || !other) return;
     for (const row of left) {
       const isSame = isSureIdentity(row.statIno) || (await this.bases.hasContent(movedTo, row));
-      if (isSame) await this.parts.earlyUploads.replace(row, other);
+      if (!isSame) continue;
+      const isSent = await this.bases.seemsUnchanged(other, movedTo).catch(() => false); // a program may still be writing
+      await this.parts.earlyUploads.replace(row, other, isSent);
     }
   }
 

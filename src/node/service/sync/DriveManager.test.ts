@@ -1,4 +1,14 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
@@ -247,6 +257,18 @@ test("a program that saves by a new file in the old one's place makes no second 
     await settle(member);
   }
   expect(await served()).toEqual({ ...others, "saved.txt": 5 });
+
+  write("saved.txt.part", "four");
+  await settle(member);
+  renameSync(at("saved.txt.part"), at("saved.txt"));
+  const isOld = (files: Record<string, number>): boolean => files["saved.txt"] === 5;
+  for (let files = await served(); isOld(files); files = await served()) {
+    expect(Object.keys(files)).toContain("saved.txt.part"); // nothing else there has the new text
+    appendFileSync(at("saved.txt"), ", and more");
+    await delay(20);
+  }
+  await settle(member);
+  expect(Object.keys(await served()).toSorted()).toEqual([...Object.keys(others), "saved.txt"].toSorted());
 });
 
 test("a change that can't reach the server is made later, one that it refuses is undone", async () => {

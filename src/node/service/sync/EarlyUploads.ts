@@ -1,4 +1,3 @@
-import { VersionState } from "@/common/constants/fileItem";
 import { MSG_MISSION } from "@/common/constants/transfers";
 import { Logger } from "@/common/logsink";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
@@ -31,11 +30,11 @@ export class EarlyUploads {
     return missions.on(MSG_MISSION.COMPLETE, (done) => void this.take(done.filter((mission) => mission.isUpload())));
   }
 
-  /** `row` was renamed over the copy of `other`. */
-  async replace(row: FileItem, other: FileItem): Promise<void> {
+  /** `row` was renamed over the copy of `other`. `isSent` tells whether the server has what lies there now: before, nothing is removed. */
+  async replace(row: FileItem, other: FileItem, isSent: boolean): Promise<void> {
     if (!this.sent.has(row.local_id!)) return;
     this.leftovers.set(other.local_id!, row.local_id!);
-    if (other.versionState === VersionState.Synced_UpToDate) await this.clear(other.local_id!);
+    if (isSent) await this.clear(other.local_id!);
   }
 
   private async take(uploads: readonly Upload[]): Promise<void> {
