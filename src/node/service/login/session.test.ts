@@ -33,11 +33,12 @@ afterEach(() => {
 });
 
 const company = () => String(rig.world.company.id);
-const listSpaces = () =>
-  runs.services.RoomManager.getRoomListExceptTrashRoomForAuthResult(
-    { corpid: 0, vid: "", individual_room: true, getDocSpaceFlag: false },
-    false,
-  );
+/** By their ids: the name of the company may come a moment later. */
+async function listSpaces(): Promise<readonly string[]> {
+  const query = { corpid: 0, vid: "", individual_room: true, getDocSpaceFlag: false };
+  const spaces = await runs.services.RoomManager.getRoomListExceptTrashRoomForAuthResult(query, false);
+  return spaces.map(({ space_id }) => space_id);
+}
 
 /** What the sign-in page of the program's own brings after a scan: the session's cookies and the account's number. */
 async function scanOnOwnPage(person: Member): Promise<{ readonly token: string }> {
@@ -153,14 +154,14 @@ test("who works for two companies sees the one that they choose, and nothing beg
   shell.isStandalone = true;
   await runs.start();
   const person = rig.world.company.members[2] as Member;
-  const choose = async ({ company: { id, members } }: World): Promise<string[]> => {
+  const choose = async ({ company: { id, members } }: World): Promise<readonly string[]> => {
     const { LoginManager, loginAccount } = runs.services;
     await scanOnOwnPage(person);
     expect(loginAccount.getCorpInfo().corpId).toBe("");
     const { vid } = await LoginManager.loginByCorpId({ corpId: String(id) });
     expect(vid).toBe(String(members.find((one) => uinOf(one) === person.vid)?.vid));
     await LoginManager.setLastTimeLoginInfo(String(id), vid);
-    return (await listSpaces()).map(({ space_id }) => space_id);
+    return listSpaces();
   };
   const [first, second] = rig.world.worlds as [World, World];
   const before = await choose(first);
