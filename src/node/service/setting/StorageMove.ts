@@ -7,6 +7,7 @@ import type { MessageBox } from "@/common/contract/mainService";
 import type { StorageAnswer } from "@/common/contract/userSettingManager";
 import { Logger } from "@/common/logsink";
 import { liesBelow } from "@/common/node/liesBelow";
+import type { Preference } from "@/common/node/Preference";
 import { User } from "@/node/model/db_model/public_domain_model/User";
 import type { DriveManager } from "@/node/service/sync/DriveManager";
 import { conflictName } from "@/node/service/disk/conflictName";
@@ -20,9 +21,9 @@ import { keepsNames } from "@/node/service/disk/keepsNames";
 import { PathDamon } from "@/node/service/login/PathDamon";
 import { look, stateOf } from "@/node/service/disk/Stats";
 import type { SignIn } from "@/node/service/login/SignIn";
-import type { ServiceHost } from "@/node/service/ServiceHost";
 import type { SseManager } from "@/node/service/sse/SseManager";
 import type { MissionManager } from "@/node/service/transfer/MissionManager";
+import type { InvokeShell } from "@/node/lib/invoke";
 import { waitingTimes } from "@/node/lib/waitingTimes";
 
 export type StorageMoveNeeds = {
@@ -54,7 +55,7 @@ export class StorageMove {
   constructor(
     private readonly signIn: SignIn,
     private readonly needs: StorageMoveNeeds,
-    private readonly host: Pick<ServiceHost, "invokeShell" | "preference">,
+    private readonly host: { readonly invokeShell: InvokeShell; readonly preference: Preference },
   ) {
     this.begunKey = `drive_moved_from_${signIn.vlUin}`;
     signIn.onEnd(() => clearTimeout(this.timer));
