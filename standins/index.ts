@@ -20,6 +20,8 @@ type StandinsOptions = {
   readonly seed?: string;
   /** The first port to try; the system chooses when absent. */
   readonly fromPort?: number;
+  /** The process that they end with. */
+  readonly parentPid?: number;
 };
 
 export type Standins = Seat & {
@@ -34,7 +36,7 @@ export class AlreadyRunning extends Error {}
  * Starts what the client meets outside: a member's Halyx and the company's servers, with a sample company in them that goes on
  * where the profile's last stand-ins left it.
  */
-export async function startStandins({ profile, seed = "sample", fromPort = 0 }: StandinsOptions): Promise<Standins> {
+export async function startStandins({ profile, seed = "sample", fromPort = 0, parentPid }: StandinsOptions): Promise<Standins> {
   await mkdir(profile, { recursive: true, mode: 0o700 });
   const giveUp = await claimProfile(profile);
   if (!giveUp) throw new AlreadyRunning(`the stand-ins of ${profile} run already`);
@@ -70,7 +72,7 @@ export async function startStandins({ profile, seed = "sample", fromPort = 0 }: 
     const seat = await seats.open(profile);
     await storage;
     undos.push(() => removeStandinsFile(profile));
-    await writeStandinsFile(profile, seat.file);
+    await writeStandinsFile(profile, { ...seat.file, parentPid });
     return { ...seat, company: world.company, join: (joining) => seats.open(joining), close };
   } catch (error) {
     await close();

@@ -12,7 +12,7 @@ type JoinedSeat = {
 };
 
 /** Takes a seat for a second client, with this profile, at the stand-ins of the profile `host`. */
-export async function joinStandins(profile: string, host: string): Promise<JoinedSeat> {
+export async function joinStandins(profile: string, host: string, parentPid?: number): Promise<JoinedSeat> {
   const running = await readStandinsFile(host);
   if (!running) throw new Error(`no stand-ins run for ${host}`);
   await mkdir(profile, { recursive: true, mode: 0o700 });
@@ -22,7 +22,7 @@ export async function joinStandins(profile: string, host: string): Promise<Joine
     const connection = await askForSeat(running.control, resolve(profile));
     const ended = new Promise<void>((done) => connection.once("close", done));
     const seat = JSON.parse(await readLine(connection)) as StandinsFile;
-    const file = { ...seat, pid: process.pid };
+    const file = { ...seat, pid: process.pid, parentPid };
     await writeStandinsFile(profile, file);
     const close = async (): Promise<void> => {
       await removeStandinsFile(profile);

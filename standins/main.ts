@@ -11,7 +11,7 @@ import { parseArgs } from "node:util";
 import { openControl } from "./control";
 import { AlreadyRunning, startStandins } from "./index";
 import { joinStandins } from "./joinStandins";
-import { readStandinsFile } from "./profile";
+import { findStandins } from "./profile";
 
 const parentPid = process.ppid;
 const { values } = parseArgs({
@@ -24,9 +24,10 @@ const { values } = parseArgs({
 });
 
 async function run(profile: string): Promise<void> {
+  const endsWith = values.keep ? undefined : parentPid;
   const seat = values.join
-    ? await joinStandins(profile, values.join)
-    : await startStandins({ profile, fromPort: Number(values.ports) });
+    ? await joinStandins(profile, values.join, endsWith)
+    : await startStandins({ profile, fromPort: Number(values.ports), parentPid: endsWith });
   let isEnding = false;
   const end = (): void => {
     if (isEnding) return;
@@ -56,7 +57,7 @@ async function runOrFind(profile: string): Promise<void> {
     } catch (error) {
       if (!(error instanceof AlreadyRunning)) throw error;
     }
-    const file = await readStandinsFile(profile);
+    const file = await findStandins(profile);
     const answers = file && openControl(file.control).halyx();
     if (await answers?.catch(() => undefined))
       return console.log(`the stand-ins run already as process ${file?.pid}, Halyx at ${file?.halyxSocket}`);

@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { readFileSync, rmSync } from "node:fs";
+import { readFileSync } from "node:fs";
 import { mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { createServer } from "node:net";
 import { join, resolve } from "node:path";
@@ -11,6 +11,8 @@ import type { LinkKeys } from "@/common/wire/halyxLink";
 /** What `standins.json` in a profile tells: where its stand-ins are while they run. */
 export type StandinsFile = {
   readonly pid: number;
+  /** They end with that process. */
+  readonly parentPid?: number;
   readonly halyxSocket: string;
   readonly keys: LinkKeys;
   /** For `openControl`. */
@@ -37,6 +39,20 @@ export async function readStandinsFile(profile: string): Promise<StandinsFile | 
   }
 }
 
+const hasEnded = (pid: number): boolean => {
+  try {
+    return /\) [ZX]/.test(readFileSync(`/proc/${pid}/stat`, "utf8"));
+  } catch {
+    return true;
+  }
+};
+
+/** Without those whose parent is gone: they still answer for a moment. */
+export async function findStandins(profile: string): Promise<StandinsFile | undefined> {
+  const file = await readStandinsFile(profile);
+  return file?.parentPid && hasEnded(file.parentPid) ? undefined : file;
+}
+
 /** Appears whole or not at all: whoever waits for it never reads half a file. */
 export async function writeStandinsFile(profile: string, content: StandinsFile): Promise<void> {
   const part = `${fileOf(profile)}.${process.pid}`;
@@ -45,16 +61,6 @@ export async function writeStandinsFile(profile: string, content: StandinsFile):
 }
 
 export const removeStandinsFile = (profile: string): Promise<void> => rm(fileOf(profile), { force: true });
-
-/** For a program that ends: its stand-ins still answer for a moment, and the next start must not take them for living ones. */
-export function disownStandins(profile: string, pid: number | undefined): void {
-  try {
-    const { pid: serving } = JSON.parse(readFileSync(fileOf(profile), "utf8")) as StandinsFile;
-    if (serving === pid) rmSync(fileOf(profile));
-  } catch {
-    // they have ended already
-  }
-}
 
 /**
  * The folder of a profile's Halyx socket, new and empty: what killed stand-ins left is removed. It lies in "/tmp", whatever

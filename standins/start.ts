@@ -10,7 +10,7 @@ import { fileURLToPath } from "node:url";
 import { parseArgs } from "node:util";
 import { entryFile } from "@/common/entryFile";
 import { startCommandVariable } from "@/common/constants/startCommand";
-import { disownStandins, readStandinsFile, type StandinsFile } from "./profile";
+import { findStandins, readStandinsFile, type StandinsFile } from "./profile";
 
 const { values } = parseArgs({
   options: {
@@ -58,12 +58,12 @@ async function startStandins(): Promise<void> {
   child.stdout?.destroy();
   child.unref();
   child.channel?.unref();
-  process.once("exit", () => disownStandins(profile, child.pid));
 }
 
-async function findStandins(): Promise<StandinsFile> {
-  const running = await readStandinsFile(profile);
-  if (running && (await answers(running.halyxSocket))) return running;
+async function openStandins(): Promise<StandinsFile> {
+  const running = await findStandins(profile);
+  const isEnding = running?.parentPid === process.ppid; // it has just started us anew
+  if (running && !isEnding && (await answers(running.halyxSocket))) return running;
   await startStandins();
   const started = await readStandinsFile(profile);
   if (!started) throw new Error(`the stand-ins left no file in ${profile}`);
@@ -74,7 +74,7 @@ if (!values.headless && !process.env["DISPLAY"]) {
   console.error("There is no display. Start with --headless to run without one.");
   process.exitCode = 1;
 } else {
-  const { halyxSocket, reports, signIn, updates, peerAddress } = await findStandins();
+  const { halyxSocket, reports, signIn, updates, peerAddress } = await openStandins();
   process.env["NB_STRICT"] = "1"; // whoever develops should see faults at once
   process.env["NB_PEER_ADDRESS"] = peerAddress;
   process.env["NB_REPORTS"] = JSON.stringify(reports);
