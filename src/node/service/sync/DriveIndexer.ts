@@ -148,7 +148,8 @@ export class DriveIndexer {
    * which version it was made a new store doesn't know.
    */
   private async isOwnVersion(path: string, row: FileItem | undefined): Promise<boolean> {
-    if (!row) return [path, originalOf(path)].some((place) => this.parts.local.tree.wasLeft(place));
+    if (!row)
+      return [path, originalOf(path)].some((place) => this.parts.local.tree.wasLeft(place)) && !(await this.findCopy(path));
     return row.baseStoreId !== row.store_id && this.parts.local.privateFolder.isMeantFor(row);
   }
 
@@ -265,7 +266,10 @@ export class DriveIndexer {
   }
 
   /** They stay where they are, for this member alone. */
-  private async refuse(paths: readonly string[]): Promise<void> {
+  private async refuse(wanted: readonly string[]): Promise<void> {
+    const paths: string[] = [];
+    // A list that has come meanwhile may have made known what the server has.
+    for (const path of wanted) if (!(await this.findCopy(path))) paths.push(path);
     if (paths.length === 0) return;
     this.log.info("the folder takes no new entries", paths.length, paths[0]);
     for (const path of paths) await this.newEntries.noteRefused(path);
