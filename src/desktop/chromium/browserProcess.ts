@@ -166,7 +166,7 @@ export class BrowserProcess {
   }
 
   /** In order first, so that cookies reach the disk; by force when that takes too long. */
-  async close(limitMs = 3_000): Promise<void> {
+  async close(limitMs = 6_000): Promise<void> {
     if (this.child.exitCode !== null || this.child.signalCode !== null) return;
     const ended = new Promise<void>((resolve) => this.child.once("exit", () => resolve()));
     this.browser.send("Browser.close").catch(() => {}); // the answer may be lost with the browser
