@@ -140,6 +140,7 @@ export class DriveClient {
           }
           let text = "";
           response.setEncoding("utf8").on("data", (part: string) => (text += part));
+          response.on("error", fail); // it may break off
           response.on("end", () => {
             const ret = /^\{"head":\{"ret":(-?\d+)/.exec(text)?.[1];
             done({ text, status: response.statusCode ?? 0, ret: ret === undefined ? undefined : Number(ret) });

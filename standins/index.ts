@@ -6,6 +6,7 @@ import { addSampleFiles } from "./company/addSampleFiles";
 import type { Company } from "./company/company";
 import { ControlServer } from "./controlServer";
 import { DriveServer } from "./drive/driveServer";
+import { chooseLastingPort } from "./listenOnLoopback";
 import { keepMemory, readMemory } from "./memoryFile";
 import { claimProfile, removeStandinsFile, writeStandinsFile } from "./profile";
 import { ReportServer } from "./reports/reportServer";
@@ -54,7 +55,7 @@ export async function startStandins({ profile, seed = "sample", fromPort = 0, pa
     const certificate = await issueServerCertificate();
     const driveServer = new DriveServer(world, certificate);
     undos.push(() => driveServer.close());
-    const drivePort = await driveServer.listen(fromPort || memory.drive.port);
+    const drivePort = await driveServer.listen(fromPort || memory.drive.port || chooseLastingPort());
     memory.drive.port = drivePort;
     if (!remembered) await addSamplePosts(world); // they name the server's address
     const controlServer = new ControlServer((joining) => seats.open(joining));

@@ -5,6 +5,7 @@ import { fileURLToPath } from "node:url";
 import { entryFile } from "@/common/entryFile";
 import type { Faults } from "../faults";
 import type { Journal } from "../journal";
+import { chooseLastingPort } from "../listenOnLoopback";
 import { ProcessCalls } from "./processCalls";
 import type { Digests } from "./checker";
 import { readPlain, type Cipher, type Content } from "./content";
@@ -114,7 +115,7 @@ export class Storage {
     });
     child.unref();
     child.channel?.unref();
-    const port = await calls.ask("listen", this.memory.port);
+    const port = await calls.ask("listen", this.memory.port || chooseLastingPort());
     this.memory.port = port;
     return { child, calls, port };
   }
