@@ -45,7 +45,7 @@ export class DriveTree {
   private readonly log = new Logger("DriveTree");
 
   private readonly reserved = new Set<string>();
-  /** Where files were that not everybody may have, and when they left. */
+  /** Of files that not everybody may have: the places and ids of those that have left, and the identities of what was saved in their stead. */
   private readonly left = new Map<string, number>();
 
   constructor(
@@ -162,13 +162,13 @@ export class DriveTree {
   }
 
   /** A file that not everybody may have leaves its place. Whoever has it open goes on saving there. */
-  noteLeft(path: string): void {
-    this.left.set(path, performance.now());
+  noteLeft(...signs: readonly string[]): void {
+    for (const sign of signs) this.left.set(sign, performance.now());
   }
 
   /** Not long ago. */
-  wasLeft(path: string): boolean {
-    return performance.now() - (this.left.get(path) ?? -Infinity) < longestOpenMs;
+  wasLeft(sign: string): boolean {
+    return performance.now() - (this.left.get(sign) ?? -Infinity) < longestOpenMs;
   }
 
   /** To be asked before whose copy lies there: what was sent ends to be so in the moment in which it is noted as a copy. */

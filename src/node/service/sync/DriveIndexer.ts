@@ -1,3 +1,4 @@
+import type { Stats } from "node:fs";
 import { open } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { SSE_TYPE } from "@/common/constants/SSE_TYPE";
@@ -129,8 +130,10 @@ export class DriveIndexer {
       const row = found?.isDirectory() ? undefined : await this.findVacant(path);
       if (!found) continue;
       if (row && (await this.parts.local.copies.adopt(row))) adopted.push(row);
-      else if (closed.includes(path) || (await this.isOwnVersion(path, row))) await this.parts.conflicts.keepPrivate(path);
-      else if (found.isDirectory()) folders.push(path);
+      else if (closed.includes(path) || (await this.isOwnVersion(path, found, row))) {
+        await this.parts.conflicts.keepPrivate(path);
+        this.parts.local.tree.noteLeft(path); // whoever has it open saves there again
+      } else if (found.isDirectory()) folders.push(path);
       else if (row && row.baseStoreId !== "" && row.baseStoreId === row.store_id) edits.push({ row, path });
       else uploads.push(path);
     }
@@ -147,10 +150,12 @@ export class DriveIndexer {
    * Whether it has to be taken for one of a file that not everybody may have: of `row`, which belongs there, or of what was there before. Of
    * which version it was made a new store doesn't know.
    */
-  private async isOwnVersion(path: string, row: FileItem | undefined): Promise<boolean> {
-    if (!row)
-      return [path, originalOf(path)].some((place) => this.parts.local.tree.wasLeft(place)) && !(await this.findCopy(path));
-    return row.baseStoreId !== row.store_id && this.parts.local.privateFolder.isMeantFor(row);
+  private async isOwnVersion(path: string, found: Stats, row: FileItem | undefined): Promise<boolean> {
+    const { privateFolder, tree } = this.parts.local;
+    if (row) return row.baseStoreId !== row.store_id && privateFolder.isMeantFor(row);
+    const mark = lastVersion.test(path) ? await ExtendedAttributeHelper.getEaFileId(path) : "";
+    const signs = [path, originalOf(path), identityOf(found), mark];
+    return signs.some((sign) => tree.wasLeft(sign)) && !(await this.findCopy(path));
   }
 
   /**

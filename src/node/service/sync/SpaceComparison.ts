@@ -12,6 +12,7 @@ import { foldersAbove, isFolderRow, isInside, type FoundEntry } from "@/node/ser
 import type { StrayEntries } from "@/node/service/sync/StrayEntries";
 import { traceCopies } from "@/node/service/sync/traceCopies";
 import { isStillCopy } from "@/node/service/copies/CopyBases";
+import type { DriveTree } from "@/node/service/copies/DriveTree";
 import { isPutAsideByOffice } from "@/node/service/disk/DriveFileFilter";
 import type { WatchEventStore } from "@/node/service/copies/WatchEventStore";
 import { isOfKind, isSureIdentity, listNames, look } from "@/node/service/disk/Stats";
@@ -28,6 +29,7 @@ export type ComparisonParts = {
   /** New folders whose content nobody can read. */
   readonly tellOfClosed: (paths: readonly string[]) => void;
   readonly strays: Pick<StrayEntries, "tell">;
+  readonly tree: Pick<DriveTree, "noteLeft">;
   /** Something is still here that the server has deleted. */
   readonly followDeletions: (spaceId: string) => void;
   /** Of a new file; undefined as long as it is not read. */
@@ -71,7 +73,7 @@ export class SpaceComparison {
   /** Whether each is older than what was there, and when it was written. */
   private readonly changed = new Map<string, Pick<FsEvent, "isOlder" | "writtenAtMs">>();
   /** Of the changed files, by their present identities. */
-  private readonly replaced = new Map<string, FoundEntry>();
+  private readonly replaced = new Map<string, FoundEntry & Pick<KnownCopy, "local_id">>();
   private readonly resting: string[] = [];
   private readonly identities: Array<SpaceDifferences["identities"][number]> = [];
   /**
@@ -170,12 +172,13 @@ export class SpaceComparison {
         if (entry.statIno !== row.statIno) this.identities.push({ local_id: row.local_id, statIno: entry.statIno });
       } else if (isLive.holds(row)) {
         const upload = uploads.get(path);
-        if (entry.statIno !== row.statIno) this.replaced.set(entry.statIno, entry);
+        if (entry.statIno !== row.statIno) this.replaced.set(entry.statIno, { ...entry, local_id: row.local_id });
         if (upload && isGoingUp.holds(upload)) continue;
         if (upload) this.resting.push(path);
         this.changed.set(path, { isOlder: entry.mtimeMs < Number(row.localBaseMTime), writtenAtMs: entry.mtimeMs });
       }
     }
+    await this.noteNextVersions();
     const fresh = [...matches.fresh];
     const inside = scope ? fresh.filter(({ isFolder }) => isFolder).map(({ path }) => path) : [];
     if (inside.length > 0) {
@@ -191,6 +194,15 @@ export class SpaceComparison {
       if (upload) this.resting.push(entry.path);
       this.fresh.push(entry);
     }
+  }
+
+  /** Renamed before it is up, such a file looks like any new one, which all may read who see its folder. */
+  private async noteNextVersions(): Promise<void> {
+    if (this.replaced.size === 0) return;
+    const identities = new Map(Array.from(this.replaced, ([statIno, { local_id }]) => [local_id, statIno]));
+    const restricted = await this.parts.tables.files.findRestricted([...identities.keys()]);
+    const versions = restricted.map(({ local_id = 0 }) => identities.get(local_id)!);
+    this.parts.tree.noteLeft(...versions.filter(isSureIdentity));
   }
 
   /** Known folders that are there: of what is in others, those above them tell. Below the space's own. */

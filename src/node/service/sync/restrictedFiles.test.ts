@@ -266,6 +266,31 @@ test("nobody else sees the last versions of restricted files, whatever programs 
   renameSync(join(folder, "k.dwg"), join(folder, "plan.dwg"));
   await settle(member);
   expect([await seenBy(third), await seenBy(vid)]).toEqual([["own.bak"], ["k.blend", "k.txt", "own.bak", "plan.dwg"]]);
+
+  await control.removeFile(colleague, await idOf("plan.dwg"));
+  await hear();
+  await settle(member);
+  expect([await seenBy(third), keptHere()]).toEqual([["own.bak"], { "资料/k.bak": "old" }]);
+});
+
+test("nobody else sees a restricted file that was saved by way of another one and renamed before it could go up", async () => {
+  const { control, colleague, tables, vid } = member;
+  write("k.txt", "old");
+  await settle(member);
+  await control.limitFile(colleague, await idOf("k.txt"), { [vid]: AuthType.kEdit });
+  await hear();
+  await settle(member);
+  await control.misbehave({ peer: "drive", misdeed: { kind: "cut" } });
+  write("draft", "mine");
+  renameSync(join(folder, "draft"), join(folder, "k.txt"));
+  await expect
+    .poll(() => tables.files.getUploadsFrom(folder))
+    .toMatchObject([{ transformSubState: TransformSubState.UploadFail }]);
+  renameSync(join(folder, "k.txt"), join(folder, "plan.txt"));
+  await control.behave();
+  await settle(member);
+  expect([await seenBy(third), keptHere()]).toEqual([[], { "资料/plan.txt": "mine" }]);
+  expect(told()).toContain(join("Acme（仅本机）", "资料", "plan.txt"));
 });
 
 test.each([

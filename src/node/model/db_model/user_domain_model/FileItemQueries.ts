@@ -14,6 +14,7 @@ import {
   isGoingUp,
   isInTransfer,
   isKept,
+  isLimited,
   isLive,
   isMisplaced,
   isNeverListed,
@@ -454,8 +455,11 @@ export class FileItemQueries extends TableController<FileItem> {
 
   /** Files right in the folder that not everybody may have who sees the folder. */
   getRestrictedFiles(folderId: string): Promise<FileItem[]> {
-    const isRestricted = `instr(share_auth_raw_json, '"inherit":false')>0`;
-    return this.find(`father_id=? and ${isShown} and ${isRestricted} and file_type=${kEntryFile}`, [folderId]);
+    return this.find(`father_id=? and ${isShown} and ${isLimited} and file_type=${kEntryFile}`, [folderId]);
+  }
+
+  findRestricted(localIds: readonly number[]): Promise<FileItem[]> {
+    return this.findIn("local_id", localIds, isLimited);
   }
 
   listFoldersByParentId(parentId: string): Promise<FileItem[]> {

@@ -43,6 +43,8 @@ export const isClosed = new FileRule<"file_status" | "recycle_del_vid">(
   (row) => isDeleted.holds(row) && ["", "0"].includes(row.recycle_del_vid),
 );
 export const isShown = `${isLive} and isSaveAs=0`;
+/** Not everybody may have it who sees its folder. */
+export const isLimited = `instr(share_auth_raw_json, '"inherit":false')>0`;
 /** Upload placeholders count as files. */
 export const isFileRow = isOneOf("file_type", kEntryFile, uploadPlaceholderType);
 export const isInTransfer = isOneOf("transformSubState", DownloadPending, Downloading, UploadPending, UploadSigning, Uploading);
