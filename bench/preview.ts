@@ -68,11 +68,15 @@ function timeNext(): void {
     const begin = ({ timeStamp }: { readonly timeStamp: number }): void => {
       const look = async (): Promise<void> => {
         const image = find();
-        if (!image || image.src === before || image.naturalWidth !== 4_000) return around.requestAnimationFrame(look);
+        if (!image?.src || image.src === before) return;
         await image.decode();
+        if (image.naturalWidth !== 4_000) return; // a small one stands there until then
+        changes.disconnect();
         around.requestAnimationFrame(() => setTimeout(() => resolve(performance.now() - timeStamp)));
       };
-      around.requestAnimationFrame(look);
+      // At once, as the bare page does: to look with each frame would cost us one.
+      const changes = new around.MutationObserver(look);
+      changes.observe(around.document, { subtree: true, childList: true, attributeFilter: ["src"] });
     };
     around.addEventListener("keydown", begin, { capture: true, once: true });
   });
