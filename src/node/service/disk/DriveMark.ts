@@ -20,9 +20,14 @@ export async function readDriveMark(root: string): Promise<DriveMark> {
 
 /**
  * In one step, and on the disk before anybody relies on it: a power cut must not make the folder look older than it is. Fails when another
- * drive folder has come there meanwhile: with this mark it would pass for the one that is gone, and what it lacks for deleted.
+ * drive folder has come there meanwhile: with this mark it would pass for the one that is gone, and what it lacks for deleted. `check` fails
+ * for one without a mark.
  */
-export async function writeDriveMark(root: string, { id, counts }: DriveMark): Promise<void> {
+export async function writeDriveMark(
+  root: string,
+  { id, counts }: DriveMark,
+  check = async (): Promise<void> => {},
+): Promise<void> {
   const path = join(root, markerName);
   const draft = `${path}.new`;
   const file = await open(draft, "w");
@@ -32,10 +37,13 @@ export async function writeDriveMark(root: string, { id, counts }: DriveMark): P
   } finally {
     await file.close();
   }
-  const present = await readDriveMark(root); // once the draft is there: it can be renamed only in its own folder
-  if (present.id !== "" && present.id !== id) {
+  try {
+    const present = await readDriveMark(root); // once the draft is there: it can be renamed only in its own folder
+    if (present.id !== "" && present.id !== id) throw new Error("another drive folder has come");
+    await check();
+  } catch (error) {
     await rm(draft, { force: true });
-    throw new Error("another drive folder has come");
+    throw error;
   }
   await rename(draft, path);
   await syncFolder(root);

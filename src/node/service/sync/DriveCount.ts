@@ -37,7 +37,7 @@ export class DriveCount {
       const { id: present, counts } = await readDriveMark(root.getPath());
       if (present !== "" && present !== id) throw new Error("it is another drive folder");
       const count = Math.max(driveCount, counts[this.corpId] ?? 0) + 1;
-      await writeDriveMark(root.getPath(), { id, counts: { ...counts, [this.corpId]: count } });
+      await writeDriveMark(root.getPath(), { id, counts: { ...counts, [this.corpId]: count } }, () => this.disk.checkRoot());
       root.noteCount({ corpId: this.corpId, count });
       await this.corps.updateColumnsByCorpId(this.corpId, { driveCount: count });
       this.grownAt = performance.now();
