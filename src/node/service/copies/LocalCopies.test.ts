@@ -4,6 +4,7 @@ import {
   chmodSync,
   closeSync,
   existsSync,
+  linkSync,
   mkdirSync,
   openSync,
   readdirSync,
@@ -559,9 +560,11 @@ test("what was out of its place when the program ended comes back", async () => 
   writeFileSync(at("new.txt"), "new");
   await disk.taken.take(at("new.txt"));
   writeFileSync(at("new.txt"), "newer");
+  writeFileSync(at("old name"), "moved");
+  linkSync(await disk.taken.take(at("old name")), at("new name")); // all but done
   const next = openTestDisk(disk.getDriveRoot);
   await new LocalCopies(next, tables.files, tree, tables.member).finishTaken();
-  expect(list().map(read).sort()).toEqual(["new", "newer", "one"]);
+  expect(list().map(read).sort()).toEqual(["moved", "new", "newer", "one"]);
   expect(await copies.hasLocalChange(await stored(row))).toBe(false);
   expect(readdirSync(join(disk.getDownloadTempdDir(), ".taken"))).toEqual([]);
 });

@@ -4,8 +4,9 @@ import { link, mkdir, readdir, rename, rm, rmdir, unlink } from "node:fs/promise
 import { dirname, join, relative, sep } from "node:path";
 import { copyToNew } from "@/node/service/disk/copyToNew";
 import { HeldFiles } from "@/node/service/disk/HeldFiles";
-import type { DriveRoot } from "@/node/service/disk/DriveRoot";
-import { listNames, look } from "@/node/service/disk/Stats";
+import { tempFolderName, type DriveRoot } from "@/node/service/disk/DriveRoot";
+import { FileWalker } from "@/node/service/disk/FileWalker";
+import { identityOf, listNames, look } from "@/node/service/disk/Stats";
 
 /** Volumes that can't hold two names of a file. */
 const linkRefusals = new Set(["EPERM", "ENOSYS", "EOPNOTSUPP", "ENOTSUP", "EMLINK"]);
@@ -79,10 +80,22 @@ export class TakenFiles {
       const top = join(this.folder, place);
       const entries = await readdir(top, { recursive: true, withFileTypes: true });
       const files = entries.filter((entry) => !entry.isDirectory()).map((entry) => join(entry.parentPath, entry.name));
-      if (files.length === 0) await rm(top, { recursive: true, force: true });
-      for (const path of files) found.push({ path, origin: join(this.root.getPath(), relative(top, path)) });
+      const left: string[] = [];
+      for (const path of files) if (!(await this.isGiven(path))) left.push(path);
+      if (left.length === 0) await rm(top, { recursive: true, force: true });
+      for (const path of left) found.push({ path, origin: join(this.root.getPath(), relative(top, path)) });
     }
     return found;
+  }
+
+  /** Whether it was cut off right after it had got its new name: back at its old place it would be there twice. */
+  private async isGiven(file: string): Promise<boolean> {
+    const stats = await look(file);
+    if (!stats?.isFile() || stats.nlink === 1) return false;
+    const root = this.root.getPath();
+    for (const name of await listNames(root))
+      if (name !== tempFolderName && (await FileWalker.searchFileByInode(join(root, name), identityOf(stats)))) return true;
+    return false;
   }
 
   /** Removes the folders that led to a taken file. One that is still there goes back to its place when the drive folder is opened. */

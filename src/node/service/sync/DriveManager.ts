@@ -220,6 +220,7 @@ export class DriveManager {
     await missions.setupMissions(); // what was under way when the program ended counts as failed from now on
     await missions.storeEnded();
     if (await this.count.isBehind()) await this.leavePast(path);
+    await copies.finishTaken(); // what is out of its place would seem to be removed by the member
     // Watches and lists come before what is done about differences: nothing falls in between.
     const ready = Promise.allSettled([this.watch(path), this.listKept()]);
     this.listen();

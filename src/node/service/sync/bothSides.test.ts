@@ -258,6 +258,20 @@ test("what a colleague has deleted goes, though it is out of its place at a star
   expect([await servedIn(member, spaceId), namesIn(folder)]).toEqual([{}, []]);
 });
 
+test("a file that was out of its place when the program was killed was not removed by the member, and a newer version takes its place", async () => {
+  const { control, colleague, drive, local } = member;
+  write("plan", "old");
+  await drive.start();
+  await settle(member);
+  await drive.stop();
+  await local.disk.taken.take(join(folder, "plan"));
+  await control.putVersion(colleague, await idOf("plan"), Buffer.from("newer"));
+  vi.spyOn(local.disk.taken, "list").mockImplementation(async () => new TakenFiles(local.disk.root).list()); // as after a sudden end
+  await drive.start();
+  await settle(member);
+  expect([await servedIn(member, spaceId), namesIn(folder)]).toEqual([{ plan: 5 }, ["plan"]]);
+});
+
 test("what a colleague has deleted goes though only a refused download has told of that, and the member moves it", async () => {
   const { control, colleague, drive, local, tables, MissionManager: missions } = member;
   write("old", "served");
