@@ -370,6 +370,7 @@ export class DriveTree {
     if ((owner && owner.relativePath === owner.diskPath) || isSent) return false;
     const free = await this.findFreePath(row, path);
     if (isEmpty) {
+      await this.disk.checkRoot(); // or all places would seem empty
       // The member has just taken it elsewhere. Its row must not name a place where another copy lies: that would be moved in its stead.
       await this.files.moveDiskPath(owner!, relative(top, free));
       return true;

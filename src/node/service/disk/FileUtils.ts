@@ -299,7 +299,8 @@ export class FileUtils {
     return this.change("copy", from, to, () => this.copyPatiently(from, to)).finally(() => this.copying.delete(to));
   }
 
-  private quit(name: "rename" | "move" | "copy", outcome: "missing" | "taken", path: string): Outcome {
+  private async quit(name: "rename" | "move" | "copy", outcome: "missing" | "taken", path: string): Promise<Outcome> {
+    if (outcome === "missing") await this.checkRoot();
     const cause = outcome === "missing" ? "prewLocalPath not exist" : "nextLocalPath exist";
     this.log.error(`quit ${name} operation! caused by ${cause} ${path}`);
     return outcome;

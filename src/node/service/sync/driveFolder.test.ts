@@ -150,7 +150,9 @@ test("a drive folder that is away for a moment while it is read at a start is wa
     renameSync(root, `${root}-away`);
     return pack(...args);
   });
-  vi.spyOn(local.copies, "finishTaken").mockImplementationOnce(async () => (renameSync(`${root}-away`, root), false));
+  vi.spyOn(local.copies, "finishTaken")
+    .mockImplementationOnce(async () => false)
+    .mockImplementationOnce(async () => (renameSync(`${root}-away`, root), false));
   await drive.start();
   await waitUntilQuiet(member, 300);
   write("plans/new.txt", "new");
@@ -235,6 +237,28 @@ test("a kept file that never got whole to its place comes again, and does not co
   await drive.start();
   await settle(member);
   expect([read("plan.txt"), read("folder/list.txt")]).toEqual(["plan", "list"]);
+});
+
+test("files that are to exchange their names keep them on the server when the drive folder goes away in that moment", async () => {
+  const { control, colleague, corpId, drive, local } = member;
+  const root = dirname(member.folder);
+  for (const name of ["one", "two"]) write(name, `once ${name}`);
+  await drive.start();
+  await settle(member);
+  const ids = { one: await idOf("one"), two: await idOf("two") };
+  const isAway = vi.fn(() => renameSync(root, `${root}-away`));
+  vi.spyOn(local.disk.documents, "isInUse").mockImplementationOnce(async () => (isAway(), false));
+  await control.renameFile(colleague, ids.one, "between");
+  await control.renameFile(colleague, ids.two, "one");
+  await control.renameFile(colleague, ids.one, "two");
+  await member.FileListFetcher.listFilesInDir(corpId, spaceId, spaceId, false, true, 0, 0, false);
+  await vi.waitUntil(() => isAway.mock.calls.length > 0, patience);
+  await delay(shortTimes.watchCheckMs);
+  if (existsSync(root)) renameSync(root, `${root}-between`); // the program has begun another one
+  renameSync(`${root}-away`, root);
+  await delay(2 * shortTimes.watchCheckMs);
+  await settle(member);
+  expect([await idOf("two"), await idOf("one"), read("two"), read("one")]).toEqual([ids.one, ids.two, "once one", "once two"]);
 });
 
 /** It was mounted above the drive folder, and now there is no mount point. */
