@@ -565,6 +565,7 @@ test("what was out of its place when the program ended comes back", async () => 
   const next = openTestDisk(disk.getDriveRoot);
   await new LocalCopies(next, tables.files, tree, tables.member).finishTaken();
   expect(list().map(read).sort()).toEqual(["moved", "new", "newer", "one"]);
+  expect(read("old name")).toBe("moved");
   expect(await copies.hasLocalChange(await stored(row))).toBe(false);
   expect(readdirSync(join(disk.getDownloadTempdDir(), ".taken"))).toEqual([]);
 });

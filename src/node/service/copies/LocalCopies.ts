@@ -370,7 +370,10 @@ export class LocalCopies {
           const there = await look(place);
           this.log.info(`${path} goes back to ${place}`);
           if (there && stateOf(there).statIno === statIno) await this.disk.remove(path);
-          else await this.bringBack(path, place, row);
+          else {
+            await taken.dropNewName(path);
+            await this.bringBack(path, place, row);
+          }
           await taken.leave(path);
           isAnyBack = true;
         } catch (error) {

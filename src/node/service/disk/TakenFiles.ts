@@ -80,22 +80,22 @@ export class TakenFiles {
       const top = join(this.folder, place);
       const entries = await readdir(top, { recursive: true, withFileTypes: true });
       const files = entries.filter((entry) => !entry.isDirectory()).map((entry) => join(entry.parentPath, entry.name));
-      const left: string[] = [];
-      for (const path of files) if (!(await this.isGiven(path))) left.push(path);
-      if (left.length === 0) await rm(top, { recursive: true, force: true });
-      for (const path of left) found.push({ path, origin: join(this.root.getPath(), relative(top, path)) });
+      if (files.length === 0) await rm(top, { recursive: true, force: true });
+      for (const path of files) found.push({ path, origin: join(this.root.getPath(), relative(top, path)) });
     }
     return found;
   }
 
-  /** Whether it was cut off right after it had got its new name: back at its old place it would be there twice. */
-  private async isGiven(file: string): Promise<boolean> {
+  /** One that was cut off between its two names loses the new one: no row knows of that yet. */
+  async dropNewName(file: string): Promise<void> {
     const stats = await look(file);
-    if (!stats?.isFile() || stats.nlink === 1) return false;
+    if (!stats?.isFile() || stats.nlink === 1) return;
     const root = this.root.getPath();
-    for (const name of await listNames(root))
-      if (name !== tempFolderName && (await FileWalker.searchFileByInode(join(root, name), identityOf(stats)))) return true;
-    return false;
+    for (const name of await listNames(root)) {
+      if (name === tempFolderName) continue;
+      const place = await FileWalker.searchFileByInode(join(root, name), identityOf(stats)).catch(() => null); // some may be closed
+      if (place !== null) return unlink(place);
+    }
   }
 
   /** Removes the folders that led to a taken file. One that is still there goes back to its place when the drive folder is opened. */
