@@ -5,6 +5,7 @@ import { SSE_TYPE } from "@/common/constants/SSE_TYPE";
 import { MSG_FILE, VersionAction, VersionState } from "@/common/constants/fileItem";
 import type { SseMessage } from "@/common/contract/sseMessages";
 import { Logger } from "@/common/logsink";
+import { markFileName } from "@/common/node/encodeFileName";
 import { inChunks } from "@/common/utils/inChunks";
 import { DriveResult } from "@/common/wire/results";
 import { baseColumns, type FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
@@ -51,6 +52,10 @@ const isGone = ({ ret }: HttpError): boolean => ret === DriveResult.noSuchFile |
 /** So programs call what a file was before they saved it: "k.txt~" and "k.txt.bak", but also "k.bak" and "k.blend1". */
 const lastVersion = /(?:~|\.bak|(?<=\.blend)\d+)$/i;
 const originalOf = (path: string): string => path.replace(lastVersion, "");
+
+/** Whether the program calls a file so that has to leave its place: "plan(1).txt". */
+const isNumbered = (name: string, earlier: string): boolean =>
+  (name.match(/\(\d+\)/g) ?? []).some((mark) => markFileName(earlier, mark) === name);
 
 type IndexerParts = {
   readonly signIn: SignIn;
@@ -493,6 +498,8 @@ export class DriveIndexer {
     if (!row) return this.log.error("DriveIndex handle rename, no row of", oldPath);
     const { operator, local } = this.parts;
     const newName = basename(newPath);
+    // It was making way for another one when the program ended.
+    if (row.diskPath !== row.relativePath && isNumbered(newName, basename(oldPath))) return local.tree.noteMove(row, newPath);
     await this.orPutBack(oldPath, newPath, () => operator.rename(row.file_id, row.corpId, newName, true));
     // Where the server had that name already, or before the program ended.
     const now = await this.files.getFileItemById(row.local_id!);

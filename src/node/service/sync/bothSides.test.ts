@@ -272,6 +272,30 @@ test("a file that was out of its place when the program was killed was not remov
   expect([await servedIn(member, spaceId), namesIn(folder)]).toEqual([{ plan: 5 }, ["plan"]]);
 });
 
+test("a file that was making way for another one when the program was killed keeps its name on the server", async () => {
+  const { control, colleague, corpId, drive, local } = member;
+  for (const name of ["one.txt", "two.txt"]) write(name, name);
+  await drive.start();
+  await settle(member);
+  await drive.stop();
+  const ids = { one: await idOf("one.txt"), two: await idOf("two.txt") };
+  await control.renameFile(colleague, ids.one, "between");
+  await control.renameFile(colleague, ids.two, "one.txt");
+  await control.renameFile(colleague, ids.one, "two.txt");
+  const follow = vi.spyOn(local.tree, "follow").mockResolvedValue(); // the kill
+  await member.FileListFetcher.listFilesInDir(corpId, spaceId, spaceId, false, true, 0, 0, false);
+  renameSync(join(folder, "two.txt"), join(folder, "two(1).txt"));
+  follow.mockRestore();
+  await drive.start();
+  await settle(member);
+  expect([await idOf("two.txt"), await idOf("one.txt"), read("two.txt"), read("one.txt")]).toEqual([
+    ids.one,
+    ids.two,
+    "one.txt",
+    "two.txt",
+  ]);
+});
+
 test("what a colleague has deleted goes though only a refused download has told of that, and the member moves it", async () => {
   const { control, colleague, drive, local, tables, MissionManager: missions } = member;
   write("old", "served");
