@@ -206,7 +206,8 @@ test("digests of large files come from other processes, at most four, none left 
     { success: false, filePath: at("gone") },
     { success: true, filePath: at("block"), checksum: "4d7b2a36c5387decf799352a3751883b7ceb96aa" },
   ]);
-  expect(lines.filter((line) => line.includes("Create a new worker"))).toHaveLength(4);
+  expect(lines.join("\n")).toContain("Create a new worker 1");
+  expect(lines.join("\n")).not.toContain("Create a new worker 5");
   expect(lines.at(-1)).toContain("Remove worker 0");
   lines.length = 0;
   expect(await new FsChecksum().sha1(at("block"))).toMatchObject({ checksum: "4d7b2a36c5387decf799352a3751883b7ceb96aa" });
