@@ -102,7 +102,7 @@ test("blocks must fit what was registered; the report fails until all of it is t
   await expect(upload.send(0, undefined, "0".repeat(32))).rejects.toThrow("-89111");
   expect(await upload.send(1_048_576)).toEqual({ end: false, nextOffset: 0 });
   expect(await upload.send(0)).toEqual({ end: false, nextOffset: 1_048_576 });
-  upload.registration = { ...upload.registration, key: key.replace(/^../, "00") };
+  upload.registration = { ...upload.registration, key: key.replace(/^./, (digit) => (digit === "0" ? "1" : "0")) };
   await expect(upload.send(1_048_576)).rejects.toThrow("403");
 
   upload.registration = { ...upload.registration, key, dns };
