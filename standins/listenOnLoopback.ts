@@ -7,7 +7,7 @@ const triedPorts = 50;
  * For a server that is to come back at its address. The system gives its own ports to any connection, so one of those may be gone while the
  * server is down.
  */
-export const chooseLastingPort = (): number => randomInt(10_240, 32_768);
+export const chooseLastingPort = (): number => randomInt(10_240, 30_000);
 
 /** Listens at the first free port from `fromPort` on; 0 lets the system choose. Answers the port. */
 export async function listenOnLoopback(server: Server, fromPort: number): Promise<number> {

@@ -14,6 +14,8 @@ import { countServerPort } from "@/node/service/peers/peerPort";
 
 const token = "the token of file f";
 const [colleague, other, stranger] = ["127.0.0.3", "127.0.0.4", "127.0.0.9"] as const;
+/** Another run of the tests on this machine wants the same ports. */
+const host = `127.${1 + ((process.pid >> 8) % 250)}.${process.pid % 256}.2`;
 const plain = Buffer.from("%PDF-1.7, a file of the company");
 
 let folder: string;
@@ -27,7 +29,7 @@ beforeEach(async () => {
   writeFileSync(path, plain);
   const chunk = { path, start: 0, length: plain.length };
   find = async (fileId, storeId, index) => (fileId === "f" && storeId === "s" && index === 0 ? chunk : undefined);
-  server = new P2PServer(async () => "abc", "127.0.0.2");
+  server = new P2PServer(async () => "abc", host);
   server.answerWith(
     new P2PAnswers({
       post: relayed,
@@ -138,7 +140,7 @@ test("who asks for many chunks on one connection and leaves takes nobody's place
     const body = JSON.stringify({ Action, FileId: "f", StoreId: "s", Index: 0 });
     return `POST / HTTP/1.1\r\nHost: f\r\nContent-Length: ${body.length}\r\n\r\n${body}`;
   };
-  const socket = connect({ host: "127.0.0.2", port: 8967, localAddress: colleague });
+  const socket = connect({ host, port: 8967, localAddress: colleague });
   socket.write(ask("CheckFile") + ask("Download").repeat(5));
   await delay(100);
   socket.resetAndDestroy();
@@ -164,11 +166,11 @@ test("news of a chunk goes to all others who fetch the file, and only when it is
 
 test("each machine has its own port, and takes the next one when it is taken", async () => {
   expect(["abc", "ABC", ""].map(countServerPort)).toEqual([8967, 8967, 45_645]);
-  expect(server.serverAddress).toBe("127.0.0.2:8967");
-  const inTheWay = createServer().listen(8968, "127.0.0.2");
-  const next = new P2PServer(async () => "abc", "127.0.0.2");
+  expect(server.serverAddress).toBe(`${host}:8967`);
+  const inTheWay = createServer().listen(8968, host);
+  const next = new P2PServer(async () => "abc", host);
   await next.start();
-  expect(next.serverAddress).toBe("127.0.0.2:8969");
+  expect(next.serverAddress).toBe(`${host}:8969`);
   next.close();
   inTheWay.close();
 });
