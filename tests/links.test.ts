@@ -19,11 +19,10 @@ test("a link that the system opens reaches the running program", async (context)
   const display = await TestDisplay.start({ windowManager: false });
   onTestFinished(() => display.close());
   const env = { ...process.env, HOME: profile, TMPDIR: profile, DISPLAY: display.name, XDG_CURRENT_DESKTOP: "" };
-  await expect
-    .poll(() => promisify(execFile)("xdg-mime", ["query", "default", "x-scheme-handler/nimbra"], { env }))
-    .toMatchObject({
-      stdout: expect.stringContaining("nimbra-handler.desktop") as string,
-    });
+  for (const scheme of ["nimbra", "lettrio", "chalkra"])
+    await expect
+      .poll(() => promisify(execFile)("xdg-mime", ["query", "default", `x-scheme-handler/${scheme}`], { env }))
+      .toMatchObject({ stdout: expect.stringContaining(`${scheme}-handler.desktop`) as string });
   await promisify(execFile)("xdg-open", [link], { env });
   await expect.poll(() => mainWindow.evaluate("globalThis.place")).toMatchObject({ topId: space?.id, id: "a b" });
 });

@@ -14,15 +14,19 @@ export interface Machine {
   exit(code: number): never;
 }
 
-export const thisMachine = (name: string, mayChangeDesktop: boolean, reportFault: (error: unknown) => void): Machine => ({
-  registerScheme(word, command) {
-    if (mayChangeDesktop) registerScheme(name, word, command).catch(reportFault);
-  },
-  launch([program = "", ...args]) {
-    spawn(program, args, { detached: true, stdio: "ignore" }).unref();
-  },
-  exit: (code) => process.exit(code),
-});
+export function thisMachine(name: string, mayChangeDesktop: boolean, reportFault: (error: unknown) => void): Machine {
+  /** All schemes go into one list, which `xdg-mime` reads and writes anew: of two at once the one would undo the other. */
+  let registered = Promise.resolve();
+  return {
+    registerScheme(word, command) {
+      if (mayChangeDesktop) registered = registered.then(() => registerScheme(name, word, command)).catch(reportFault);
+    },
+    launch([program = "", ...args]) {
+      spawn(program, args, { detached: true, stdio: "ignore" }).unref();
+    },
+    exit: (code) => process.exit(code),
+  };
+}
 
 /**
  * The entry names a script, which holds the command: outside a desktop environment `xdg-open` splits the line at blanks and takes
