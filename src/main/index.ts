@@ -107,6 +107,8 @@ async function main(): Promise<void> {
     onMainWindowShown() {
       isStarting = false;
       if (launch.debugPages) void desktop.debugAddress().then((address) => console.log(`ready ${address}`));
+      else if (launch.isHeadless)
+        console.log("Nimbra is running, without a display. --debug-pages opens its windows to a debugger.");
     },
   });
   app.on("beforeQuit", flushLog);
