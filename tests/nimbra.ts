@@ -11,7 +11,7 @@ import { portFileIn, readDebugAddress } from "@/desktop/chromium/debugAddress";
 import { profileNameOf } from "@/desktop/chromium/profileNameOf";
 import { unpackAnswer } from "@/common/invoke/packedRows";
 import { entryFile } from "@/common/entryFile";
-import { outsidePartition } from "@/main/lib/outsidePartition";
+import { codePartition } from "@/main/lib/codePartition";
 import { openControl, type Control } from "../standins/control";
 import { readStandinsFile } from "../standins/profile";
 
@@ -53,7 +53,7 @@ export const newProfile = (): Promise<string> => mkdtemp(join(tmpdir(), "nimbra-
 
 export async function startNimbra({ profile, join: joined, display, firstPage, args = [] }: NimbraOptions = {}): Promise<Nimbra> {
   const folder = profile ?? (await newProfile());
-  const firstProfile = browserProfile(folder, firstPage === "standaloneLogin.html" ? outsidePartition : undefined);
+  const firstProfile = browserProfile(folder, firstPage === "standaloneLogin.html" ? codePartition : undefined);
   const sessions = join(folder, "sessions");
   for (const name of await readdir(sessions).catch(() => [])) await rm(portFileIn(join(sessions, name)), { force: true }); // of an earlier start
   const startedAt = performance.now();
@@ -119,8 +119,8 @@ export async function startNimbra({ profile, join: joined, display, firstPage, a
 
 const browserProfile = (profile: string, partition = "default"): string => join(profile, "sessions", profileNameOf(partition));
 
-/** The browser process of web views that share nothing with our own pages, such as those with a code to scan. */
-export const browserOf = async (profile: string, partition = outsidePartition): Promise<Browser> =>
+/** The browser process of a partition, at first that of the page with a code to scan. */
+export const browserOf = async (profile: string, partition = codePartition): Promise<Browser> =>
   chromium.connectOverCDP(await readDebugAddress(browserProfile(profile, partition), readyLimitMs));
 
 /** Waits for the own page of that file name. */

@@ -60,6 +60,8 @@ test("who has no Halyx signs in by a code, and reads what stands in the way", as
   const browser = await browserOf(profile, "default");
   const mainWindow = await pageNamed(browser, "index.html");
   expect((await control.members())[2]?.name).toBe("新来的");
+  const left = await Promise.all(nimbra.browser.contexts().map((one) => one.cookies()));
+  expect(left.flat().filter(({ name }) => name in sessionCookies)).toEqual([]);
   const [space] = await control.spacesOf(person.vid);
   await says(mainWindow, space?.name ?? "");
 

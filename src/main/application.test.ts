@@ -5,6 +5,8 @@ import type { ProxySetting } from "@/common/contract/mainService";
 import type { MemoryPage } from "@/desktop/memory/page";
 import type { ShellModules } from "@/common/contract/shellModules";
 import type { DesktopWindow } from "@/desktop/desktopWindow";
+import { codePartition } from "@/main/lib/codePartition";
+import { outsidePartition } from "@/main/lib/outsidePartition";
 import { session, startScriptedShell, storedSession as stored, type ShellOptions } from "@/main/scriptedShell.fixture";
 import { signIn } from "../../package.json";
 
@@ -242,7 +244,8 @@ test("Halyx' proxy goes to the service, and windows take the way that is set the
   ] as const) {
     kept = setting as ProxySetting;
     await shell.services[0]?.ask("updateProxy");
-    expect([sessions.default.proxy.rules, sessions.named("persist:webviewsession").proxy.rules]).toEqual([rules, rules]);
+    const used = [sessions.default, sessions.named(codePartition), sessions.named(outsidePartition)];
+    expect(used.map(({ proxy }) => proxy.rules)).toEqual([rules, rules, rules]);
   }
 });
 

@@ -4,7 +4,7 @@ import type { CodePlace } from "@/common/contract/shellModules";
 import { Logger } from "@/common/logsink";
 import type { SignInService } from "@/common/signInService";
 import type { Sessions } from "@/desktop/types";
-import { outsidePartition } from "@/main/lib/outsidePartition";
+import { codePartition } from "@/main/lib/codePartition";
 
 /**
  * A sign-in by a code that a phone scans. It opens a session at the drive server of the build: Halyx, which knows that of its own
@@ -39,7 +39,7 @@ export class CodeSignIn {
     const { cacert_path: caFile } = this.service.drive;
     this.isChosen = true;
     this.sessions.trustCompany(caFile ? { base: this.drive, caFile } : null);
-    await this.forgetCookies();
+    await this.removeCookies();
     return { code: this.service.qrCode, drive: this.drive };
   }
 
@@ -47,11 +47,16 @@ export class CodeSignIn {
   end(): void {
     if (!this.isChosen) return;
     this.isChosen = false;
-    this.forgetCookies().catch((error: unknown) => this.log.error("the cookies of the scan are still there", error));
+    void this.forgetCookies();
   }
 
-  private async forgetCookies(): Promise<void> {
-    const { cookies } = this.sessions.named(outsidePartition);
+  /** The local service has the session that they open, and nobody else needs it. */
+  async forgetCookies(): Promise<void> {
+    await this.removeCookies().catch((error: unknown) => this.log.error("the cookies of the scan are still there", error));
+  }
+
+  private async removeCookies(): Promise<void> {
+    const { cookies } = this.sessions.named(codePartition);
     for (const { name } of await cookies.get({ url: this.drive })) await cookies.remove(this.drive, name);
   }
 }

@@ -3,6 +3,7 @@ import { LETTRIO_TYPE } from "@/common/constants/LettrioConstants";
 import { Logger } from "@/common/logsink";
 import type { Proxy, ProxyRecord } from "@/common/node/Proxy";
 import type { Sessions } from "@/desktop/types";
+import { codePartition } from "@/main/lib/codePartition";
 import { outsidePartition } from "@/main/lib/outsidePartition";
 
 /** Sends the windows' traffic, and that of the pages in them, the way that the user has set. */
@@ -36,7 +37,8 @@ export class SessionProxy {
 
   private all() {
     const { sessions } = this;
-    return [sessions.default, sessions.named(outsidePartition), sessions.named(LETTRIO_TYPE.SESSION_PARTITION)];
+    const partitions = [codePartition, outsidePartition, LETTRIO_TYPE.SESSION_PARTITION];
+    return [sessions.default, ...partitions.map((partition) => sessions.named(partition))];
   }
 }
 

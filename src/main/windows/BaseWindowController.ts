@@ -10,6 +10,7 @@ import { readPageWindowOptions } from "@/main/windows/pageWindowOptions";
 import { windowMeant } from "@/main/windows/windowMeant";
 import { LostWindows } from "@/main/windows/LostWindows";
 import { followWindow, type LoadOptions, type WindowHooks } from "@/main/windows/windowHooks";
+import { codePartition } from "@/main/lib/codePartition";
 import { outsidePartition } from "@/main/lib/outsidePartition";
 import type { EventCenter } from "@/main/lib/shellEvents";
 
@@ -26,7 +27,7 @@ const productNames: Readonly<Record<string, string>> = {
 const webViewPartitions: Readonly<Record<string, string>> = {
   "document.html": LETTRIO_TYPE.SESSION_PARTITION,
   "preview.html": "default",
-  "standaloneLogin.html": outsidePartition,
+  "standaloneLogin.html": codePartition,
   "webview.html": outsidePartition,
 };
 

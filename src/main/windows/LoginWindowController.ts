@@ -133,9 +133,10 @@ export class LoginWindowController extends BaseWindowController implements Shell
   }
 
   async goToMainWindow(corpId: string, vid: string): Promise<void> {
-    const { halyxSignIn, invoke } = this.options;
+    const { codeSignIn, halyxSignIn, invoke } = this.options;
     invoke("ReportManager.oss", { itemname: "login_enter_success" }, { biz: "login" }).catch(() => {}); // logged by the client
     await halyxSignIn.enterCompany(corpId, vid);
+    if (codeSignIn.isInUse()) await codeSignIn.forgetCookies();
     await this.openMainWindow();
   }
 

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { routingPage } from "@/common/constants/driveHost";
 import type { PageWindowOptions, ShellGlobals } from "@/common/contract/shellModules";
+import { outsidePartition } from "@/main/lib/outsidePartition";
 import { openMainWindow } from "@/main/scriptedShell.fixture";
 
 async function openPage() {
@@ -75,9 +76,7 @@ test("an outside page gets the session of our own pages only where it is the rou
     desktop.windows.byId(ref?.id ?? 0)?.page.download(url);
   }
   const { sessions } = desktop;
-  const kept = [sessions.named("persist:webviewsession"), sessions.default].map(({ downloads }) =>
-    downloads.map(({ url }) => url),
-  );
+  const kept = [sessions.named(outsidePartition), sessions.default].map(({ downloads }) => downloads.map(({ url }) => url));
   expect(kept).toEqual([["https://a.test/"], [routingPage]]);
 });
 
