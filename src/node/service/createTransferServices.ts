@@ -106,7 +106,8 @@ export function createTransferServices(signIn: SignIn, parts: TransferParts) {
     lists,
     tellPages,
     builder: new FileItemBuilder(signIn, tables),
-    async open({ file_id }, path) {
+    async open({ file_id }, path, isQuickLook) {
+      if (isQuickLook) return invokeShell("mainService.quickLookWithLocalPath", [path]);
       await invokeShell("mainService.openFileInSystem", [path], true);
       await recent.recordFileOpenOpToRecent(file_id);
     },

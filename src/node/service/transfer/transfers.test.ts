@@ -49,8 +49,12 @@ function ended(ids: readonly number[]): Promise<void> {
   });
 }
 
-async function transfer(ids: readonly number[], syncType: number, openAfterDownload = false): Promise<void> {
-  const added = await member.MissionManager.add(ids, { syncType, openAfterDownload }, "Client");
+async function transfer(
+  ids: readonly number[],
+  syncType: number,
+  then: { readonly openAfterDownload?: true; readonly quickLookAfterDownload?: true } = {},
+): Promise<void> {
+  const added = await member.MissionManager.add(ids, { syncType, ...then }, "Client");
   const end = ended(added);
   await member.MissionManager.start(added, "Client");
   await end;
@@ -84,9 +88,11 @@ test("a file goes up and comes down byte for byte", async () => {
 
   const theirs = randomBytes(2_000_000);
   const down = await rowOf(await member.control.putFile(member.colleague, spaceId, "theirs.bin", theirs));
-  await transfer([down.local_id!], 0, true);
+  await transfer([down.local_id!], 0, { openAfterDownload: true });
   const path = pathOf(await readRow(down.local_id!));
   expect(readFileSync(path).equals(theirs)).toBe(true);
+  const picture = await rowOf(await member.control.putFile(member.colleague, spaceId, "theirs.png", theirs));
+  await transfer([picture.local_id!], 0, { quickLookAfterDownload: true }); // which is the page's to show
   expect(member.opened).toEqual([path]);
 });
 

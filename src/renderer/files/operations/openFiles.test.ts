@@ -58,15 +58,19 @@ test("of a copy that is out of date who may only look gets the preview, and the 
   await expect.poll(() => opened(bridge.sent)).toEqual(["/drive/id-1.txt"]);
 });
 
-test("pictures open in the preview: those that are here at once, of those that arrive only the one that was opened", async () => {
+test("pictures open in the preview: those that are here at once, of those that arrive only what was opened, wherever the member is", async () => {
   const [here, far, other] = [fileOf("1.png", withCopy), fileOf("2.png"), fileOf("3.png")];
-  const { page, bridge, showPreview } = await openOperations([here, far, other], { answer: pathOf });
+  const { page, bridge, showPreview, app } = await openOperations([here, far, other], { answer: pathOf });
   await page.actions.open([here]);
   await page.actions.open([far]);
   expect(showPreview.mock.calls).toEqual([[here]]);
   const arrived = [other, far].map(({ fileItemId }) => ({ fileItemId }));
   for (let times = 0; times < 2; times++) bridge.emit("MissionManagerComplete", arrived);
   expect(showPreview.mock.calls.slice(1)).toEqual([[far]]);
+  await page.actions.open([other]);
+  app.unmount();
+  for (let times = 0; times < 2; times++) bridge.emit("MissionManagerComplete", arrived);
+  expect(showPreview.mock.calls.slice(2)).toEqual([[other]]);
 });
 
 test("rights that a manager has just given count at once, whatever was stored before", async () => {

@@ -1,3 +1,4 @@
+import { onScopeDispose } from "vue";
 import { TransformSubState } from "@/common/constants/fileItem";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { ErrorCode } from "@/common/error/errorMsgConfig";
@@ -21,7 +22,7 @@ import { usePreviewTypes } from "@/renderer/files/operations/usePreviewTypes";
 import type { FilesActions, FilesView } from "@/renderer/files/filesPage";
 import { useI18n } from "@/renderer/i18n/i18n";
 import { Logger } from "@/renderer/platform/Logger";
-import { usePlatform, useShellEvent } from "@/renderer/platform/platform";
+import { usePlatform } from "@/renderer/platform/platform";
 import { useStore } from "@/renderer/platform/useStore";
 import { useWaitingNote } from "@/renderer/platform/useWaitingNote";
 import { nameInSentence } from "@/renderer/utils/nameInSentence";
@@ -146,7 +147,7 @@ export function useOpenFiles(
     if (isLocalUpload(file)) await Transmitter.uploadById(file.fileItemId === undefined ? [] : [file.fileItemId]);
     else if (!hasCopy(file) || (isOutOfDate(file) && (await wantsNewVersion(file)))) {
       const isForPreview = previewCallback !== undefined && isPreviewImage(file);
-      if (isForPreview) awaited.set(file.fileItemId, previewCallback);
+      if (isForPreview) awaited.set(file.fileItemId, { file, look: previewCallback });
       await bringHere(file, isForPreview ? { quickLookAfterDownload: true } : { openAfterDownload: true });
     } else {
       if (previewCallback && isPreviewImage(file)) previewCallback(file);
@@ -156,15 +157,22 @@ export function useOpenFiles(
     return false;
   }
 
-  /** Pictures that are on their way to be looked at. Of a hundred that arrive, only they open. */
-  const awaited = new Map<UIFileItem["fileItemId"], (file: UIFileItem) => void>();
-  useShellEvent(EventsCenter.missionComplete, (_event, missions) => {
+  /** Pictures that are on their way to be looked at. Of a hundred that arrive, only they open, also when the member has gone elsewhere. */
+  const awaited = new Map<UIFileItem["fileItemId"], { readonly file: UIFileItem; readonly look: (file: UIFileItem) => void }>();
+  let isLeft = false;
+  const hearArrivals: Parameters<typeof EventsCenter.missionComplete>[1] = (_event, missions) => {
     for (const { fileItemId } of missions) {
-      const look = awaited.get(fileItemId);
+      const wanted = awaited.get(fileItemId);
       awaited.delete(fileItemId);
-      const file = view.getDataSource().fileList.find((row) => row.fileItemId === fileItemId);
-      if (file) look?.(file);
+      wanted?.look(view.getDataSource().fileList.find((row) => row.fileItemId === fileItemId) ?? wanted.file);
     }
+    stopWhenDone();
+  };
+  const stopWhenDone = (): unknown => isLeft && awaited.size === 0 && EventsCenter.missionComplete("off", hearArrivals);
+  EventsCenter.missionComplete("on", hearArrivals);
+  onScopeDispose(() => {
+    isLeft = true;
+    stopWhenDone();
   });
 
   async function wantsNewVersion(file: UIFileItem): Promise<boolean> {
