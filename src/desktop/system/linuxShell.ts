@@ -5,7 +5,7 @@ import { pathToFileURL } from "node:url";
 import { promisify } from "node:util";
 import { hideSecrets } from "@/common/logsink/hideSecrets";
 import { findFileIcon } from "@/desktop/system/fileIcon";
-import { dataFolders, mimeType } from "@/desktop/system/sharedData";
+import { dataFolders, mimeType, typesAbove } from "@/desktop/system/sharedData";
 import { Notifications } from "@/desktop/system/notifications";
 import { openUnseen } from "@/desktop/system/openUnseen";
 import type { Notification, SystemShell } from "@/desktop/types";
@@ -63,9 +63,11 @@ export class LinuxShell implements SystemShell {
   async fileTypePrograms(extension: string): Promise<readonly string[]> {
     const type = await mimeType(`.${extension.replace(/^\./, "")}`);
     if (!type) return [];
-    const { stdout } = await run("xdg-mime", ["query", "default", type]).catch(() => ({ stdout: "" }));
-    const name = await this.programName(stdout.trim());
-    return name ? [name] : [];
+    const names = (await typesAbove(type)).map(async (one) => {
+      const { stdout } = await run("xdg-mime", ["query", "default", one]).catch(() => ({ stdout: "" }));
+      return this.programName(stdout.trim());
+    });
+    return (await Promise.all(names)).flatMap((name) => name ?? []).slice(0, 1);
   }
 
   fileIcon(path: string): Promise<string | undefined> {

@@ -14,3 +14,15 @@ export async function mimeType(extension: string): Promise<string | undefined> {
   const line = table.split("\n").find((entry) => entry.split(":")[2] === `*${extension.toLowerCase()}`);
   return line?.split(":")[1];
 }
+
+/** The type, and what such files are as well, the nearest first: a log is a text. But for XML, which browsers open. */
+export async function typesAbove(type: string): Promise<readonly string[]> {
+  const table = await readFile("/usr/share/mime/subclasses", "utf8").catch(() => "");
+  const pairs = table.split("\n").map((line) => line.split(" "));
+  const types = [type];
+  for (const one of types)
+    // which grows meanwhile
+    for (const [below, above = ""] of pairs)
+      if (below === one && above !== "application/xml" && !types.includes(above)) types.push(above);
+  return types;
+}

@@ -13,12 +13,20 @@ import { openTestPage } from "@/renderer/testPage.fixture";
 const everything = Object.values(OperationCodes);
 const rowOf = (name: string): FileRow => storedRow(name, { space_id: "s", father_id: "s_d1" });
 
+/** The system has programs for these, and goes by the content of others. */
+const knownTypes: FakeShell = {
+  modules: {
+    windowsPlatformApi: { getFileTypeOpenList: async (suffix) => (/^(zip|html|xslt)$/i.test(suffix) ? ["Program"] : []) },
+  },
+};
+
 async function openPreview(
   names: readonly string[],
   shown: string,
   answer: FakeService = () => undefined,
   type: FocusView["type"] = "normalSpace",
   shell: FakeShell = {},
+  curPreviewFrom: "nimbra" | "halyx" = "nimbra",
 ) {
   const rows = { value: names.map(rowOf) };
   const normalSpace = { curSpaceId: "s", previewParentId: "s_d1", previewFileId: "", curSpaceSortType: "ModifyTime|down" };
@@ -28,7 +36,7 @@ async function openPreview(
     prepare: ({ store }) =>
       store.commit("file_updatePreviewContext", {
         curPreviewType: type,
-        curPreviewFrom: "nimbra",
+        curPreviewFrom,
         curPreviewFile: fileOf(shown),
         curFocusView: { ...firstFocusView, type, normalSpace },
         globalSearchKeyword: "",
@@ -125,11 +133,12 @@ test("the window that is asked for a file further down the same folder finds its
 
 test("a program starts for the file that the window was opened for, and for none that somebody steps past", async () => {
   const started: unknown[] = [];
-  const { root, title } = await openPreview(["a1.zip", "b2.zip"], "a1.zip", (method, args) => {
+  const answer: FakeService = (method, args) => {
     if (method === "MissionManager.add") started.push(args[0]);
     if (method.endsWith("getFileCheckVirus")) return 0;
     return method === "MissionManager.add" ? [1] : undefined;
-  });
+  };
+  const { root, title } = await openPreview(["a1.zip", "b2.zip"], "a1.zip", answer, "normalSpace", knownTypes);
   await expect.poll(() => started).toHaveLength(1);
   for (const at of [1, 0]) {
     root.querySelectorAll<HTMLElement>("[role=option]")[at]?.click();
@@ -139,12 +148,19 @@ test("a program starts for the file that the window was opened for, and for none
   expect(started).toHaveLength(1);
 });
 
-test("a colleague's page goes to the browser when the member asks for that, not when they only look at the file", async () => {
+test.each([
+  { name: "a1.HTML", why: "a browser runs it" },
+  { name: "a1.xslt", why: "a browser runs it" },
+  { name: "a1", why: "the system goes by the content" },
+  { name: "a1.dat", why: "the system goes by the content" },
+  { name: "a1.zip", why: "the link to it is another's", from: "halyx" as const },
+])("a program starts for $name when the member asks for that, not when they only look: $why", async ({ name, from }) => {
   const started: unknown[] = [];
-  const { root, bridge } = await openPreview(["a1.HTML"], "a1.HTML", (method) => {
+  const note: FakeService = (method) => {
     if (method === "MissionManager.add") started.push(method);
     return method.endsWith("getFileCheckVirus") ? 0 : undefined;
-  });
+  };
+  const { root, bridge } = await openPreview([name], name, note, "normalSpace", knownTypes, from);
   await expect.poll(() => root.textContent).toContain("该文件暂不支持预览");
   await flushPromises();
   expect(started).toEqual([]);

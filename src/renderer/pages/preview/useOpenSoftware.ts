@@ -12,6 +12,18 @@ export function useOpenSoftware(extension: () => string) {
   const { translate } = useI18n();
   const logger = new Logger("renderer/preview/useOpenSoftware");
   const openSoftwareName = shallowRef("");
+  let finding = Promise.resolve("");
+
+  async function find(wanted: string): Promise<string> {
+    if (!wanted) return "";
+    try {
+      const names = (await (await Api.getWindowsPlatformApi()).getFileTypeOpenList(wanted)) ?? [];
+      return names.find((name) => name !== snippingTool) ?? "";
+    } catch (error) {
+      logger.warn("the program for such files is not known", error);
+      return "";
+    }
+  }
 
   watch(
     extension,
@@ -19,13 +31,9 @@ export function useOpenSoftware(extension: () => string) {
       let isOver = false;
       onCleanup(() => (isOver = true));
       openSoftwareName.value = "";
-      if (!wanted) return;
-      try {
-        const names = (await (await Api.getWindowsPlatformApi()).getFileTypeOpenList(wanted)) ?? [];
-        if (!isOver) openSoftwareName.value = names.find((name) => name !== snippingTool) ?? "";
-      } catch (error) {
-        logger.warn("the program for such files is not known", error);
-      }
+      finding = find(wanted);
+      const name = await finding;
+      if (!isOver) openSoftwareName.value = name;
     },
     { immediate: true },
   );
@@ -35,5 +43,10 @@ export function useOpenSoftware(extension: () => string) {
     if (!x) return translate("使用默认应用打开");
     return translate(/^[A-Za-z]+$/.test(x) ? "使用 {x} 打开" : '使用 "{x}" 打开', { x });
   });
-  return { openSoftwareName, openText };
+  return {
+    openSoftwareName,
+    openText,
+    /** Waits for the system's answer. */
+    hasOpenSoftware: async () => (await finding) !== "",
+  };
 }
