@@ -187,6 +187,20 @@ test("a picture that did not come can be asked for again, and no program starts 
   expect([root.querySelector(".nb_previewFailure"), started]).toEqual([null, []]);
 });
 
+test("a picture is loaded once, whatever changes in its record, and only pictures have buttons to the next one", async () => {
+  const loaded: unknown[] = [];
+  const find = async (file: unknown): Promise<string> => `/a${loaded.push(file)}.png`;
+  const modules = { PreviewImageDownloader: { downloadImage: find, getContentAddress: find } };
+  const page = await openPreview(["a1.png", "b2.mkv"], "a1.png", undefined, "normalSpace", { modules });
+  const hasButtons = (): boolean => page.root.querySelector("[aria-label=下一个]") !== null;
+  await expect.poll(() => loaded).toHaveLength(1);
+  await page.change(["a1.png", "b2.mkv"]); // in new records
+  expect([loaded.length, hasButtons()]).toEqual([1, true]);
+  page.root.querySelectorAll<HTMLElement>("[role=option]")[1]?.click();
+  await flushPromises();
+  expect([page.title(), hasButtons()]).toEqual(["b2.mkv", false]);
+});
+
 test("nothing shows before its watermark is known, and while the server is silent it has one", async () => {
   let answer = (_setting: object): void => {};
   const { root } = await openPreview(["a1.png"], "a1.png", (method) =>
