@@ -5,6 +5,7 @@ export const documents: Record<keyof typeof sameKeys, string> = {
   收集表: "Form",
   文档离线缓存: "Keep documents for use offline",
   该文档已被删除: "File deleted",
+  没有权限查看该文档: "You don't have permission to view this document",
   添加桌面快捷方式快速访问Lettrio: "Create shortcut to access Lettrio quickly",
   使用收集表快速收集信息: "Collect information quickly with forms",
   "限制复制、打印和导出": "Copy, Print and Export Restricted",

@@ -11,6 +11,7 @@ import {
   withoutChoices,
   type DocumentKind,
 } from "@/common/wire/documents";
+import { DriveResult } from "@/common/wire/results";
 import type { AppWindow } from "@/desktop/types";
 import { DocumentBounds } from "@/main/faces/lettrio/DocumentBounds";
 import type { LettrioWindowController } from "@/main/faces/lettrio/LettrioWindowController";
@@ -25,6 +26,12 @@ type Source = { readonly from?: string };
 
 /** A double click makes one document. */
 const creationPauseMs = 200;
+
+/** Why the server leads nobody to a shared document. */
+const refusals: ReadonlyMap<unknown, string> = new Map([
+  [DriveResult.notAllowed, "没有权限查看该文档"],
+  [DriveResult.documentDeleted, "该文档已被删除"],
+]);
 
 /** The commands of links to online documents, and the road that leads to each document, whoever opens it. */
 export class LettrioSchemaProtocolController implements ShellModule<"LettrioSchemaProtocolController"> {
@@ -131,7 +138,7 @@ export class LettrioSchemaProtocolController implements ShellModule<"LettrioSche
         return shared;
       } catch (error) {
         this.reportFailure(24);
-        this.showFailure();
+        this.showFailure(refusals.get((error as { readonly code?: unknown }).code));
         throw error;
       }
     });

@@ -88,16 +88,20 @@ test("a wish for a new document makes one, however often it is clicked, and open
   expect(made).toEqual([["", "11", "d.22.c", "d.22.c", ""]]);
 });
 
+const shareLink = linkTo("openlettriobyauthpage", { url: "https://a.test/s?k=1" });
 const failures = [
+  { name: "a document is closed to them", link: shareLink, ret: DriveResult.notAllowed, want: "没有权限查看该文档" },
+  { name: "a shared document is gone", link: shareLink, want: "该文档已被删除" },
   { name: "a document is gone", link: linkTo("openlettrio", { url: documentUrl("w2_1") }), want: "该文档已被删除" },
   { name: "a link has no code", link: linkTo("openlettriobyauthpage", { url: "https://a.test/s" }), want: "打开文档失败" },
   { name: "nothing can be made", link: linkTo("create", { type: "word" }), want: "打开文档失败" },
 ];
-test.each(failures)("the member is told when $name", async ({ link, want }) => {
+test.each(failures)("the member is told when $name", async ({ link, want, ret = DriveResult.documentDeleted }) => {
   const refuse = () => {
-    throw Object.assign(new Error("refused"), { ret: DriveResult.documentDeleted });
+    throw Object.assign(new Error("refused"), { ret });
   };
-  const shell = await open({ service: { "FileAuthManager.getFileAuth": refuse, "FileOperator.createWord": refuse } });
+  const methods = ["FileAuthManager.getFileAuth", "FileOperator.createWord", "ShareManager.getDocInfoByShareCode"];
+  const shell = await open({ service: Object.fromEntries(methods.map((method) => [method, refuse])) });
   shell.click(link);
   await vi.waitFor(() => expect(shell.boxes()).toEqual([want]));
 });
