@@ -424,8 +424,11 @@ export type Notification = { readonly title: string; readonly body: string; read
 
 export interface SystemShell {
   openExternal(url: string): Promise<void>;
-  /** The same for an address that holds a secret, also one that doesn't look it: no other account of the machine gets to see it. */
-  openUnseen(url: string): Promise<void>;
+  /**
+   * The same for an address that holds a secret, also one that doesn't look it: no other account of the machine gets to see it.
+   * A browser that can't come by for it gets `otherwise`, which all may see.
+   */
+  openUnseen(url: string, otherwise: string): Promise<void>;
   openPath(path: string): Promise<void>;
   showInFolder(path: string): Promise<void>;
   /** Names of the programs that open files of that type, the preferred one first. */

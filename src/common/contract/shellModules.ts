@@ -91,7 +91,7 @@ type OwnModules = {
     readonly showSaveDialog: () => Promise<readonly string[]>;
     readonly openExternalBrowser: (url: string) => Promise<void>;
     /** The same for an address with a token or code. The program has to go on for a moment. */
-    readonly openUnseen: (url: string) => Promise<void>;
+    readonly openUnseen: (url: string, otherwise: string) => Promise<void>;
     /** After a change of the proxy setting. */
     readonly updateSessionProxy: () => Promise<void>;
   };

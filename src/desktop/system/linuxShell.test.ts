@@ -52,21 +52,24 @@ test.each(["?token=secret", "cgi-bin/doc/scrivo/word?docid=w2_1&scode=secret", "
     await new LinuxShell(new Set(["https:"]), "zh-CN").openExternal(secret);
     const [address = ""] = opened();
     expect(address).toMatch(/^http:\/\/127\.0\.0\.1:/);
-    if (process.getuid?.() === 0) expect(await askAs(65_534, address)).toBe(403);
+    if (process.getuid?.() === 0) await expect(askAs(65_534, address)).rejects.toThrow("fetch failed");
     const answer = await fetch(address, { redirect: "manual" });
     expect([answer.status, answer.headers.get("location")]).toEqual([302, secret]);
     expect((await fetch(new URL("/", address))).status).toBe(403);
   },
 );
 
-test("a browser that can't reach us gets the address itself, also when we end first", async () => {
+test("a browser that can't reach us gets what all may see, also when we end first", async () => {
   const opened = install("xdg-open", 0);
-  await new LinuxShell(new Set(["https:"]), "zh-CN", 3_000, 50).openUnseen("https://example.com/?a=1");
-  await expect.poll(opened).toEqual(["https://example.com/?a=1"]);
+  await new LinuxShell(new Set(["https:"]), "zh-CN", 3_000, 50).openUnseen(
+    "https://example.com/?token=secret",
+    "https://example.com/1",
+  );
+  await expect.poll(opened).toEqual(["https://example.com/1"]);
   const ending = new LinuxShell(new Set(["https:"]), "zh-CN");
-  await ending.openUnseen("https://example.com/?a=2");
+  await ending.openUnseen("https://example.com/?token=secret", "https://example.com/2");
   ending.close();
-  await expect.poll(opened).toEqual(["https://example.com/?a=2"]);
+  await expect.poll(opened).toEqual(["https://example.com/2"]);
 });
 
 test("a file is shown by the file manager; where there is none, its folder is opened", async () => {

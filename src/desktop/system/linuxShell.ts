@@ -30,12 +30,12 @@ export class LinuxShell implements SystemShell {
 
   async openExternal(url: string): Promise<void> {
     const address = this.allowed(url);
-    if (/^https?:/.test(address) && hideSecrets(address) !== address) await this.openUnseen(address);
+    if (/^https?:/.test(address) && hideSecrets(address) !== address) await this.openUnseen(address, address);
     else await this.open(address);
   }
 
-  async openUnseen(url: string): Promise<void> {
-    const end = await openUnseen(this.allowed(url), (address) => this.open(address));
+  async openUnseen(url: string, otherwise: string): Promise<void> {
+    const end = await openUnseen(this.allowed(url), this.allowed(otherwise), (address) => this.open(address));
     this.awaited.add(end);
     setTimeout(() => {
       if (this.awaited.delete(end)) end();

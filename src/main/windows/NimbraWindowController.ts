@@ -119,8 +119,8 @@ export class NimbraWindowController extends BaseWindowController implements Shel
     return this.desktop.system.openExternal(url);
   }
 
-  openUnseen(url: string): Promise<void> {
-    return this.desktop.system.openUnseen(url);
+  openUnseen(url: string, otherwise: string): Promise<void> {
+    return this.desktop.system.openUnseen(url, otherwise);
   }
 
   updateSessionProxy(): Promise<void> {

@@ -91,7 +91,11 @@ const links: Array<[what: string, link: string, opened?: unknown]> = [
   ["a document of another host", away + document, inBrowser(away + document)],
   ["a document of a host named like ours", `${server}@away.test${document}`, inBrowser(`${server}@away.test${document}`)],
 
-  ["the administration", `${server}/disk/mngpage?a=1#b`, ["openUnseen", `${server}/disk/mngpage?a=1&token=secret#b`]],
+  [
+    "the administration",
+    `${server}/disk/mngpage?a=1#b`,
+    ["openUnseen", `${server}/disk/mngpage?a=1&token=secret#b`, `${server}/disk/mngpage?a=1#b`],
+  ],
   ["a document by the maker's address", REQUEST_ORIGIN + document, asDocument("w2_1", REQUEST_ORIGIN + document)],
   ["a page beside the administration", `${server}/disk/mngpage%2f..%2fs`, inBrowser(`${server}/disk/mngpage%2f..%2fs`)],
   ["the administration of another host", `${away}/disk/mngpage`, inBrowser(`${away}/disk/mngpage`)],

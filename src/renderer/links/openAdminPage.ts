@@ -5,5 +5,5 @@ export async function openAdminPage({ Api, Logic }: Pick<Platform, "Api" | "Logi
   const { st: token } = (await Api.getAdminLoginToken(Logic.getCorpInfo()).catch(() => undefined)) ?? {}; // logged by the client
   const signedIn = new URL(address);
   if (token) signedIn.searchParams.set("token", token);
-  await Logic.openUnseen(signedIn.href);
+  await Logic.openUnseen(signedIn.href, address.href);
 }

@@ -35,7 +35,7 @@ export const createHostUtils = ({ AppIPC, Api, Logic, invoke, standAlone }: Host
     Api.viewProfile(vid, at && { positionX: at.screenX, positionY: at.screenY }),
   /** Without Halyx in the browser. */
   async openPageInHalyx(url: string): Promise<void> {
-    if (await standAlone.checkIsStandalongLogin()) await Logic.openUnseen(url);
+    if (await standAlone.checkIsStandalongLogin()) await Logic.openUnseen(url, url);
     else await AppIPC.request("halyx/openPage", { url });
   },
   monitor: (name: string, pid: number): void => void AppIPC.request("halyx/monitor", { name, pid }).catch(() => {}), // logged there

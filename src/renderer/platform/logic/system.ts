@@ -27,7 +27,7 @@ export function createSystemLogic(getGlobal: GetGlobal, invoke: InvokeClient) {
 
   return {
     openExternalBrowser: (url: string) => shell().windowManager.openExternalBrowser(url),
-    openUnseen: (url: string) => shell().windowManager.openUnseen(url),
+    openUnseen: (url: string, otherwise: string) => shell().windowManager.openUnseen(url, otherwise),
     openSchemaUrl: (url: string) => shell().mainService.openSchemeUrl(url),
     /** By its share link, whose code the program itself looks up: a browser would only say where to open it. */
     openSharedDocument: (url: string) =>

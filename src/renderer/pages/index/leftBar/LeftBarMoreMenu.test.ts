@@ -41,7 +41,11 @@ async function open(facts: { readonly admin: boolean; readonly isStandalongLogin
 test("an administrator without Halyx is signed in to the console by a token, which no log holds", async () => {
   const { choose, bridge } = await open({ admin: true, isStandalongLogin: true });
   expect(await choose("管理后台")).toBe(true);
-  expect(bridge.sent).toContainEqual(["windowManager.openUnseen", `${server}/disk/mngpage?token=a%26b`]);
+  expect(bridge.sent).toContainEqual([
+    "windowManager.openUnseen",
+    `${server}/disk/mngpage?token=a%26b`,
+    `${server}/disk/mngpage`,
+  ]);
   expect(JSON.stringify(bridge.sent.filter(([channel]) => !channel.includes("openUnseen")))).not.toContain("a%26b");
 });
 
