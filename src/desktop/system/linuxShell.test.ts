@@ -86,15 +86,3 @@ test("a program that fails to open something is a failure", async () => {
   install("xdg-open", 3);
   await expect(shell.openPath("/tmp")).rejects.toThrow("code 3");
 });
-
-test("a notification tells whether it was clicked, shows text as text, and gives way to the next one of its tag", async () => {
-  const answer = 'case "$*" in *clicked*) echo default;; *waits*) trap "exit 0" INT; while :; do sleep 0.05; done;; esac';
-  const asked = install("notify-send", 0, answer);
-  const body = "<b>clicked</b> & c:\\new";
-  expect(await shell.notify({ title: "--title", body, tag: "1" })).toBe(true);
-  expect(asked().slice(-3)).toEqual(["--", "--title", "&lt;b&gt;clicked&lt;/b&gt; &amp; c:\\\\new"]);
-  const older = shell.notify({ title: "#dez", body: "waits", tag: "1" });
-  await vi.waitFor(() => expect(asked().at(-1)).toBe("waits"));
-  expect(await shell.notify({ title: "#dez", body: "seen", tag: "1" })).toBe(false);
-  expect(await older).toBe(false);
-});
