@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { SpaceItem } from "@/common/contract/spaceItem";
-import { OperationCodes } from "@/renderer/items/DriveConstants";
+import { AuthType, OperationCodes } from "@/renderer/items/DriveConstants";
 import { useFileAuth } from "@/renderer/permissions/useFileAuth";
 import { useSpaceAuth } from "@/renderer/permissions/useSpaceAuth";
 import type { FakeService } from "@/renderer/platform/fakeService";
@@ -69,10 +69,16 @@ test("a space that is read anew keeps what the page has noted in it", async () =
 
 test("levels allow what they should", async () => {
   const { spaces } = await open(() => undefined, space("s", 2));
-  const counts = [0, 1, 2, 3, 4, 5, 255].map(
-    (level) => Object.values(spaces.mx_AUTHACTIONS).filter((action) => spaces.mx_hasAuthToActionByAuth(action, level)).length,
-  );
-  expect(counts).toEqual([0, 12, 28, 32, 9, 0, 0]);
+  const { kPreviewOnly, kDownload, kEdit, kManage, kNoAuth, kUnknowAuth } = AuthType;
+  const actions = Object.values(spaces.mx_AUTHACTIONS).toSorted();
+  const allowed = (level: number) => actions.filter((action) => spaces.mx_hasAuthToActionByAuth(action, level));
+  const refused = (level: number) => actions.filter((action) => !spaces.mx_hasAuthToActionByAuth(action, level));
+  const toSee = "dragSend exitSpace fileAuthManage fileHistory fileInfo preview share shield switchSpaceTop".split(" ");
+  expect(allowed(kPreviewOnly)).toEqual(toSee);
+  expect(allowed(kDownload)).toEqual([...toSee, "open", "download", "star"].toSorted());
+  expect(refused(kEdit)).toEqual(["disbandSpace", "setting:auth", "setting:security", "setting:syncDisk"]);
+  expect(refused(kManage)).toEqual([]);
+  expect([kNoAuth, kUnknowAuth, 255].flatMap(allowed)).toEqual([]);
   expect([spaces.mx_hasAuth("upload"), spaces.mx_hasAuth("disbandSpace")]).toEqual([true, false]);
   expect(await spaces.mx_hasAuthToAction("open", { spaceId: "elsewhere" })).toBe(false);
 });
