@@ -1,7 +1,7 @@
 import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { entryFile } from "@/common/entryFile";
 import type { Target } from "@/desktop/chromium/devTools";
 import { navigationTo } from "@/desktop/chromium/ownPages";
@@ -161,14 +161,26 @@ test("takes links to the outermost page for links to its own, and hands on the p
   await expect.poll(press).toBe("F5"); // the page has to be there
 });
 
-test("takes no more from a page than the program can bear", async () => {
-  await beside.load("https://sign.test/");
-  const heard: number[] = [];
-  const undo = beside.on("hostMessage", (text) => heard.push(text.length));
-  await beside.run("for (let times = 0; times < 9; times++) sendToHost('x'.repeat(20_000_000))");
-  await beside.run("0"); // whatever it has said by now has arrived
-  undo();
-  expect(heard).toEqual([20_000_000, 20_000_000, 20_000_000]);
+test.each([
+  ["large messages", "for (let times = 0; times < 4; times++) sendToHost('x'.repeat(20_000_000))", 3],
+  ["small messages without end", "while (true) sendToHost('x')", 10_000],
+  ["lines without end", "setInterval(() => { for (let times = 0; times < 2_000; times++) console.log('x') })", 10_000],
+])("ends a page that says more than the program can bear, and shows the next one: %s", async (_what, script, most) => {
+  vi.spyOn(performance, "now").mockReturnValue(0); // a slow machine takes longer than is counted together
+  onTestFinished(() => void vi.restoreAllMocks());
+  await view.load("https://sign.test/");
+  let heard = 0;
+  const undos = [view.on("hostMessage", () => heard++), view.on("console", () => heard++)];
+  const ended = next("crashed");
+  await view.run(`void setTimeout(() => { ${script} })`);
+  await ended;
+  for (const undo of undos) undo();
+  expect(heard).toBeGreaterThan(0);
+  expect(heard).toBeLessThanOrEqual(most);
+  await view.load("https://sign.test/next");
+  const message = next("hostMessage");
+  await view.run("sendToHost('here')");
+  expect(await message).toBe("here");
 });
 
 test("tells each time that its page has crashed, and shows it again", async () => {

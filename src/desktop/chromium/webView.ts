@@ -11,8 +11,8 @@ import type { Cookie, Cookies } from "@/desktop/types";
 const sandbox = "allow-scripts allow-same-origin allow-forms allow-downloads";
 const dialogs = "allow-modals";
 
-/** What the shown pages of a view may say, in signs: all of it passes through the shell. Documents keep theirs here for work offline. */
-const mostSaid = 64_000_000;
+/** What the shown pages of a view may say: all of it passes through the shell. Documents keep theirs here for work offline. */
+const mostSaid = { signs: 64_000_000, messages: 10_000 };
 const saidWithinMs = 10_000;
 
 /** The outside pages in frames of one of our own. */
@@ -47,7 +47,7 @@ export class ChromiumWebView implements WebView {
   private options: WebViewOptions = {};
   private startScriptId: Promise<string> | undefined;
   private hasFailed = false;
-  private said = { sinceMs: -Infinity, signs: 0 };
+  private said = { sinceMs: -Infinity, signs: 0, messages: 0 };
   private readonly right = new ActRight();
 
   constructor(
@@ -150,7 +150,7 @@ export class ChromiumWebView implements WebView {
     });
     frame.on("Runtime.consoleAPICalled", ({ args }) => {
       const line = args.map(({ value, description }) => String(value ?? description)).join(" ");
-      if (this.maySay(line)) this.events.emit("console", line);
+      if (this.maySay(line, frame)) this.events.emit("console", line);
     });
     this.right.follow(frame);
     onUserAct(frame, ({ keys }) => keys && this.press(keys));
@@ -164,7 +164,7 @@ export class ChromiumWebView implements WebView {
     frame.on("Runtime.executionContextsCleared", () => origins.clear());
     frame.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
       const origin = origins.get(executionContextId);
-      if (name === "toView" && origin !== undefined && this.maySay(payload)) this.receive(payload, origin);
+      if (name === "toView" && origin !== undefined && this.maySay(payload, frame)) this.receive(payload, origin);
     });
     frame.on("Inspector.targetCrashed", () => this.events.emit("crashed"));
     this.events.emit("startLoading");
@@ -199,11 +199,19 @@ export class ChromiumWebView implements WebView {
     else this.events.emit("navigated", url + urlFragment);
   }
 
-  private maySay(text: string): boolean {
+  /** Whoever says more than that counts as crashed: what nobody has read yet fills the browser's memory. */
+  private maySay(text: string, frame: Target): boolean {
+    if (this.frame !== frame) return false;
     const now = performance.now();
-    if (now - this.said.sinceMs > saidWithinMs) this.said = { sinceMs: now, signs: 0 };
+    if (now - this.said.sinceMs > saidWithinMs) this.said = { sinceMs: now, signs: 0, messages: 0 };
     this.said.signs += text.length;
-    return this.said.signs <= mostSaid;
+    this.said.messages++;
+    if (this.said.signs <= mostSaid.signs && this.said.messages <= mostSaid.messages) return true;
+    this.said.sinceMs = -Infinity; // the next page begins anew
+    this.frame = undefined;
+    const renewed = this.holder.then(({ target }) => this.renewFrame(target));
+    renewed.then(() => this.events.emit("crashed")).catch(() => {}); // its window has closed
+    return false;
   }
 
   private receive(payload: string, origin: string): void {
