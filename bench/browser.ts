@@ -1,7 +1,6 @@
 import { rm } from "node:fs/promises";
 import { setTimeout as sleep } from "node:timers/promises";
 import { chromium, type Page } from "playwright-core";
-import { pageChannels } from "@/common/constants/pageChannels";
 import { invokeFrom, newProfile, startNimbra, type Nimbra } from "../tests/nimbra";
 import { median, type Figure } from "./figure";
 import { countHoles, scrollDown, takePictures, watchFrames, type Strip } from "./scrolling";
@@ -30,7 +29,7 @@ export async function* measureBrowser(): AsyncGenerator<Figure> {
     );
     yield* measureScrolling(page, plain);
     await page.locator(`[role=grid][aria-rowcount="${fileCount}"]`).waitFor();
-    yield { name: "  memory of the page with all rows read", value: await residentMegabytes(page), unit: "MB" };
+    yield { name: "  memory of the page with all rows read", value: await heldMegabytes(page), unit: "MB" };
   } finally {
     await bare.close();
     await nimbra.quit();
@@ -159,12 +158,9 @@ async function stripOfNames(page: Page): Promise<Strip> {
   return { x: Math.floor(name.x), y: Math.ceil(list.y), width: 60, height: Math.floor(list.height) };
 }
 
-async function residentMegabytes(page: Page): Promise<number> {
+async function heldMegabytes(page: Page): Promise<number> {
   const client = await page.context().newCDPSession(page);
   await client.send("HeapProfiler.collectGarbage");
-  const kib = await page.evaluate<number, string>(
-    async (channel) => (await (globalThis as any).desktop.invoke(channel)).workingSetKib.private,
-    pageChannels.readUse,
-  );
-  return kib / 1024;
+  const { usedSize, embedderHeapUsedSize, backingStorageSize } = await client.send("Runtime.getHeapUsage");
+  return (usedSize + embedderHeapUsedSize + backingStorageSize) / 2 ** 20;
 }

@@ -42,7 +42,7 @@ test("reports arrive where they belong; no secret goes with them, or lies open o
     return (await find())?.sent;
   };
   await arrival("drive", "disk/reportadminlog", '"log_type":"3"');
-  for (const kind of ["main", "node", "render"]) {
+  for (const kind of ["main", "node"]) {
     const { items } = (await arrival("drive", "disk/clientreport", `\\"${kind}\\`)) as { items: string };
     const records = (JSON.parse(items) as ClientReport[]).map(({ record }) => record);
     expect(records).toContainEqual(expect.objectContaining({ itemname: "memory_rss" }));

@@ -1,6 +1,5 @@
 import type { Undo } from "@/common/cleanup";
 import type { WebView } from "@/common/contract/pageBridge";
-import type { ProcessUse } from "@/common/process/memoryUsage";
 import type { TextValues } from "@/common/texts/translator";
 
 /**
@@ -217,8 +216,6 @@ export interface Page {
   download(url: string): void;
   /** Where the caret is, as the keys do it: only so does the page get all that is on the clipboard. */
   paste(): Promise<void>;
-  /** Of the process that draws the page, and perhaps others of ours beside it. */
-  readUse(): Promise<ProcessUse>;
   /** Nothing happens when the page is gone. */
   send(channel: string, ...args: unknown[]): void;
   /** What still waits on held channels, also when the page is gone. */

@@ -94,7 +94,6 @@ export function listenToPages(shell: Shell): void {
   const logger = new Logger("main/pageRoads");
   channels.on(MsgType.MSG_LOGSINK, (_from, { level, msg }: LogLine) => log(level, ...msg));
   channels.handle(MsgType.MSG_APP_ISSTANDALONGLOGIN, () => mode.checkIsStandalongLogin());
-  channels.handle(pageChannels.readUse, ({ page }) => page.readUse());
   channels.on(pageChannels.needUpdateHalyxByQuit, () => app.quit());
   channels.on(pageChannels.updateBrowserWindowSize, ({ window }, { width, height }: { width: number; height: number }) =>
     window.setSize(width, height),

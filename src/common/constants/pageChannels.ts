@@ -19,8 +19,6 @@ export const pageChannels = {
   /** () => void: what the boards' page has expected of their server does not come. */
   blackboard_reconnect: "blackboard_reconnect",
 
-  /** () => `ProcessUse`: what the page's process takes of the machine. */
-  readUse: "readUse",
   /** (request, data, options) => the reply of Halyx. */
   nimbra_message: "nimbra_message",
   /** ("file" | "directory" | "all", multiple, withSize, onMainWindow) => [{`path`, `size` when asked for}] */

@@ -191,16 +191,6 @@ test("what is said to a page that has crashed is heard once, when it is there ag
   await eventually(async () => expect(await page.run("heard")).toEqual([1, 2]));
 });
 
-test("of all the browser's processes the page's own one is measured", async () => {
-  const window = await open();
-  const size = 250_000_000;
-  await window.page.run(`window.kept = new Uint8Array(${size}).fill(1); 0`);
-  const { bytes, workingSetKib, cpuMs } = await window.page.readUse();
-  expect(Math.min(bytes.rss, bytes.external, workingSetKib.private * 1024)).toBeGreaterThan(size);
-  expect(cpuMs).toBeGreaterThan(0);
-  window.destroy();
-});
-
 test("the user's close can be refused; what the page does by itself passes", async () => {
   const window = await open();
   const asked = vi.fn((event: { cancel(): void }) => event.cancel());

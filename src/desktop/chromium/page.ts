@@ -2,7 +2,6 @@ import type { Protocol } from "devtools-protocol";
 import type { Undo } from "@/common/cleanup";
 import type { WebView } from "@/common/contract/pageBridge";
 import { Events } from "@/common/events";
-import type { ProcessUse } from "@/common/process/memoryUsage";
 import type { BrowserProcess, Preparer } from "@/desktop/chromium/browserProcess";
 import type { Target } from "@/desktop/chromium/devTools";
 import { ownOrigin } from "@/common/ownOrigin";
@@ -10,7 +9,6 @@ import { navigationTo } from "@/desktop/chromium/ownPages";
 import { answerFileChooser } from "@/desktop/chromium/pageFileChooser";
 import { PageLink, type PageServices, type Speaker } from "@/desktop/chromium/pageLink";
 import type { OpenedPage } from "@/desktop/chromium/pageOpener";
-import { readPageUse } from "@/desktop/chromium/pageUse";
 import { ActRight, onUserAct } from "@/desktop/chromium/userActs";
 import type { WebViews } from "@/desktop/chromium/webView";
 import type { DesktopWindow } from "@/desktop/desktopWindow";
@@ -135,11 +133,6 @@ export class ChromiumPage implements Page {
 
   async paste(): Promise<void> {
     await this.command((target) => target.send("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: ["paste"] }));
-  }
-
-  async readUse(): Promise<ProcessUse> {
-    const { target, process } = await this.opened;
-    return readPageUse(target, process.browser);
   }
 
   send(channel: string, ...args: unknown[]): void {

@@ -1,6 +1,5 @@
 import type { Undo } from "@/common/cleanup";
 import { Events } from "@/common/events";
-import type { ProcessUse } from "@/common/process/memoryUsage";
 import type { PublishedEntry } from "@/desktop/desktopPublished";
 import type { HeldMessages } from "@/desktop/heldMessages";
 import { copy, type MemoryBridge } from "@/desktop/memory/messages";
@@ -129,11 +128,6 @@ export class MemoryPage implements Page {
 
   download(url: string): void {
     this.surroundings.download(url);
-  }
-
-  async readUse(): Promise<ProcessUse> {
-    const bytes = { rss: 0, heapTotal: 0, heapUsed: 0, external: 0 };
-    return { bytes, workingSetKib: { total: 0, private: 0 }, cpuMs: 0 };
   }
 
   send(channel: string, ...args: unknown[]): void {

@@ -1,5 +1,3 @@
-import { pageChannels } from "@/common/constants/pageChannels";
-import { MemoryUsage, type ProcessUse } from "@/common/process/memoryUsage";
 import { loadFileIcons } from "@/renderer/fileIcons/fileIcons";
 import { linkPlaceKey } from "@/renderer/links/useSchemaAdpter";
 import App from "@/renderer/pages/index/App.vue";
@@ -13,8 +11,3 @@ app.provide(linkPlaceKey, { face: "nimbra", isMainWindow: true });
 app.use(createIndexRouter(platform.invoke.cancel)).mount("#app");
 void platform.Sse.connect();
 reportOnlineStatus(platform.invoke);
-
-const { desktop } = window;
-const readUse = () => desktop.invoke(pageChannels.readUse) as Promise<ProcessUse>;
-// The member waits for the first files before.
-setTimeout(() => void new MemoryUsage(desktop.facts.processId, readUse).startMonitor(), 5_000);
