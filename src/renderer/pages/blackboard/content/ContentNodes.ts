@@ -24,7 +24,11 @@ export default defineComponent(
       if (typeof node === "string") return node;
       switch (node.kind) {
         case "element":
-          return h(node.tag, { start: node.start, style: node.align && { textAlign: node.align } }, drawAll(node.children));
+          return h(
+            node.tag,
+            { start: node.start, value: node.value, style: node.align && { textAlign: node.align } },
+            drawAll(node.children),
+          );
         case "comment":
           return h("span", { class: "comment" }, node.text);
         case "link": {

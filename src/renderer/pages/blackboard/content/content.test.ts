@@ -58,6 +58,13 @@ const inOneLine = [
   ["marks in turn", "*a*b*c*", "<em>a</em>b<em>c</em>"],
   ["bold and slanted at once", "***a***", "<strong><em>a</em></strong>"],
   ["a mark without its end", "**a", "**a"],
+  ["marks around numbers", "**100元**12个月 *3天* **2*3*4**", "<strong>100元</strong>12个月 <em>3天</em> <strong>2*3*4</strong>"],
+  [
+    "marks beside a slash or bracket",
+    "**是**/**否** (*a*) _b_，**c**。",
+    "<strong>是</strong>/<strong>否</strong> (<em>a</em>) <em>b</em>，<strong>c</strong>。",
+  ],
+  ["marks that a backslash keeps from acting", "\\*a\\* \\`b\\` 4\\*5\\*6", "*a* `b` 4*5*6"],
   ["a name in snake case", "my_file_name _a_", "my_file_name <em>a</em>"],
   ["markup", '<img src=x onerror="alert(1)"> &lt;b&gt;', '<img src=x onerror="alert(1)"> &lt;b&gt;'],
   ["code with a link and marks in it", "`**https://a.example** //x`", "<code>**https://a.example** //x</code>"],
@@ -78,6 +85,19 @@ const inOneLine = [
   ["a script as an address", "javascript:alert(1) [a](javascript:alert(1))", "javascript:alert(1) [a](javascript:alert(1))"],
   ["the sign that stands for objects", "a\ufffcb", "a\ufffcb"],
 ] as const;
+test.each([
+  "4*5*6, 3*(2+1)*4, 2*(a+b)*3, 80%*60%*50%, 100元*12个月*3人, 30厘米*20厘米*10厘米, A4*2*3",
+  "30 * 20 * 10, a * b * c, 30* 20* 10, 30 *20 *10",
+  "138****1234 和 139****5678, 138***1234 和 139***5678, 12**34 和 56**78, 张**、李**、王*，赵*",
+  "签名：____ 日期：____ ___ ___",
+  "预算_2026_终版.xlsx 报价_(最终)_v2.xlsx 图_【改】_3 a_-_b_c __init__.py",
+  "*.docx 和 *.xlsx，支持*.jpg、*.png，log*.txt tmp*.txt",
+  "\\\\nas01\\项目 C:\\data\\*.csv D:\\data\\*.csv C:\\_tmp src\\_a\\_b\\x C:\\* \\d",
+  "*/5 */2 * * * /* a */ /* b */",
+])("nothing of what was typed vanishes: %s", (written) =>
+  expect(show(readRichText([text(written)]).nodes)).toBe(`<p>${written}</p>`),
+);
+
 test.each(inOneLine)("a post shows %s", (_name, written, want) => {
   expect(show(readRichText([text(written)]).nodes)).toBe(`<p>${want}</p>`);
 });

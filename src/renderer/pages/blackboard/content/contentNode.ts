@@ -9,6 +9,8 @@ export type ContentNode =
       readonly tag: string;
       /** Of a list that doesn't begin with 1. */
       readonly start?: number;
+      /** Of a list's entry that has a number of its own. */
+      readonly value?: number;
       readonly align?: string;
       readonly children: readonly ContentNode[];
     }

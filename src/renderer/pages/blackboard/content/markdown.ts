@@ -4,9 +4,28 @@ import { findLinks } from "@/renderer/pages/blackboard/content/findLinks";
 /** Of a bot's cards: all of Markdown but pictures and raw HTML. */
 export const botMarkdown = new MarkdownIt("default", { html: false, breaks: true }).disable("image");
 
+/**
+ * Stars and underscores that mean something themselves, and are no marks. Where one could be either, it is a sign: a mark too many on view
+ * does no harm, a sign that is missing does. Chinese has no spaces, so that letters on both sides of a star tell nothing.
+ */
+const signs = [
+  String.raw`\*{4,}|_{3,}`, // what is hidden or to be filled in: "****1234", "签名：____"
+  String.raw`(?<=\d)\*+(?=\d)`, // "138***1234", "2**10"
+  String.raw`(?<=\d[^*\\]{0,2}|[a-z)])\*(?= ?[(¥￥$]?\d)|(?<=\d)\*(?=[a-z(])`, // products: "80% * 3", "30厘米*20厘米", "2*(a+b)"
+  String.raw`(?<![^\s/])\*(?=[\s/\\]|\ufffc?$)`, // alone, also in a path: "a * b", "*/5"
+  String.raw`(?<![*_])(?:\*|_+)(?=\.[a-z\d])`, // before a suffix: "*.docx", "__init__.py"
+  String.raw`(?<=[\p{L}\p{N})\]）】-]\\?)_+(?=[\p{L}\p{N}([（【-])`, // in names: "预算_2026_(终版)_2", "src\_parts"
+].join("|");
+const signHere = new RegExp(signs, "iuy");
+const allSigns = new RegExp(signs, "giu");
+
 /** Of what members write. */
 export const postMarkdown = new MarkdownIt("zero").enable(["backticks", "escape", "emphasis", "blockquote", "list"]);
 emphasizeByTurns(postMarkdown, /\*\*?|__?/y);
+hideFewBackslashes(postMarkdown);
+postMarkdown.core.ruler.push("list_numbers", ({ tokens }) => {
+  for (const token of tokens) if (token.type === "list_item_open" && token.info) token.attrSet("value", token.info);
+});
 
 /** Without the complex styles: code and bold alone. */
 export const plainMarkdown = new MarkdownIt("zero").enable(["backticks", "emphasis"]);
@@ -38,11 +57,10 @@ function emphasizeByTurns(markdown: Parser, marks: RegExp): void {
   const readMark = (state: StateInline, silent: boolean): boolean => {
     if (silent) return false;
     const { src, pos } = state;
-    marks.lastIndex = pos;
-    const mark = marks.exec(src)?.[0];
+    signHere.lastIndex = marks.lastIndex = pos;
+    const sign = signHere.exec(src)?.[0];
+    const mark = sign ?? marks.exec(src)?.[0];
     if (!mark) return false;
-    const isWithinWord =
-      mark.startsWith("_") && /[a-z\d]/i.test(src[pos - 1] ?? "") && /[a-z\d]/i.test(src[pos + mark.length] ?? "");
 
     let line = lines.get(state);
     if (!line) lines.set(state, (line = { addresses: findAddresses(src), passed: 0, end: -1, open: new Set() }));
@@ -58,8 +76,9 @@ function emphasizeByTurns(markdown: Parser, marks: RegExp): void {
     const token = state.push("text", "", 0);
     token.content = mark;
     state.pos += mark.length;
-    if (isWithinWord || isWithinAddress) return true;
+    if (sign || isWithinAddress) return true;
     const isOpen = line.open.delete(mark.length);
+    if (!isOpen && /[、，；。,;)）】》]/.test(src[state.pos] ?? "")) return true; // no phrase begins so: "张**、李**"
     if (!isOpen) line.open.add(mark.length);
     state.delimiters.push({
       marker: mark.charCodeAt(0),
@@ -87,6 +106,28 @@ function emphasizeByTurns(markdown: Parser, marks: RegExp): void {
 
   markdown.inline.ruler.at("emphasis", readMark);
   markdown.inline.ruler2.at("emphasis", drawPairs);
+}
+
+/** A backslash shows, as in a path, unless it keeps a mark from acting: one that has a partner in its line. */
+function hideFewBackslashes(markdown: Parser): void {
+  const paired = new WeakMap<StateInline, readonly string[]>();
+  const findPaired = (text: string): readonly string[] => {
+    const marks = text.replaceAll(allSigns, "");
+    return ["*", "_", "`"].filter((mark) => marks.indexOf(mark) !== marks.lastIndexOf(mark));
+  };
+
+  markdown.inline.ruler.at("escape", (state, silent) => {
+    const { src, pos } = state;
+    if (src[pos] !== "\\") return false;
+    signHere.lastIndex = pos + 1;
+    if (signHere.test(src)) return false;
+    if (!paired.has(state)) paired.set(state, findPaired(src));
+    const mark = src[pos + 1] ?? "";
+    if (!paired.get(state)?.includes(mark)) return false;
+    if (!silent) state.pending += mark;
+    state.pos += 2;
+    return true;
+  });
 }
 
 /** Marks within an address are part of it; at its end they belong to the text around it. */

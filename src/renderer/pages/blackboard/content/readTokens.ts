@@ -56,9 +56,10 @@ export function readTokens(tokens: readonly Token[], reader: TextReader): readon
   return top;
 }
 
-/** Where a list begins to count, and how a table's column is aligned. */
-function readLook(token: Token): { start?: number; align?: string } {
+/** Where a list begins to count, an entry's own number, and how a table's column is aligned. */
+function readLook(token: Token): { start?: number; value?: number; align?: string } {
   const start = Number(token.attrGet("start"));
+  const value = token.attrGet("value");
   const align = /^text-align:(left|center|right)$/.exec(String(token.attrGet("style")))?.[1];
-  return { ...(start > 0 && { start }), ...(align && { align }) };
+  return { ...(start > 0 && { start }), ...(value !== null && { value: Number(value) }), ...(align && { align }) };
 }

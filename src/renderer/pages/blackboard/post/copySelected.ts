@@ -20,7 +20,9 @@ export function copySelected(selected: DocumentFragment, isText: boolean): Copie
   const copy = document.createElement("div");
   for (const [at, text] of texts.entries()) copy.append(at > 0 ? "\n" : "", ...text.cloneNode(true).childNodes);
   for (const element of copy.querySelectorAll("*")) clean(element);
-  const text = copy.textContent ?? "";
+  const seen = copy.cloneNode(true) as Element;
+  for (const entry of seen.querySelectorAll("li")) entry.prepend(numberOf(entry));
+  const text = seen.textContent ?? "";
   for (const picture of attached) {
     if (!picture.matches("img")) continue;
     const own = picture.cloneNode() as Element;
@@ -44,7 +46,7 @@ export function copyCard(card: HTMLElement): CopiedPost {
 
 const textItem = (content: string): RichMessageItem => ({ content_type: 0, text_msg: { content } });
 
-const kept = new Set(["href", "src", "alt", "start"]);
+const kept = new Set(["href", "src", "alt", "start", "value"]);
 /** Others know neither our classes nor the pictures of our pages. */
 function clean(element: Element): void {
   const alt = element.getAttribute("alt") ?? "";
@@ -84,7 +86,7 @@ function readItems(text: Node): readonly RichMessageItem[] {
   const readElement = (node: Element): void => {
     if (blocks.test(node.tagName) && node.previousSibling && isLineBegun()) typed += "\n";
     if (node.tagName === "BLOCKQUOTE") typed += "> ";
-    if (node.tagName === "LI") typed += node.parentElement?.tagName === "OL" ? `${numberOf(node)}. ` : "- ";
+    if (node.tagName === "LI") typed += numberOf(node) || "- ";
     const mark = marks[node.tagName] ?? "";
     typed += mark;
     for (const child of node.childNodes) read(child);
@@ -95,8 +97,13 @@ function readItems(text: Node): readonly RichMessageItem[] {
   return items;
 }
 
-const numberOf = (entry: Element): number =>
-  Number(entry.parentElement?.getAttribute("start") ?? 1) + [...(entry.parentElement?.children ?? [])].indexOf(entry);
+/** As it stands before an entry; that of a post keeps it also without its list, when only some of them are selected. */
+function numberOf(entry: Element): string {
+  const { parentElement: list } = entry;
+  const value = entry.getAttribute("value");
+  if (value === null && list?.tagName !== "OL") return "";
+  return `${value ?? Number(list?.getAttribute("start") ?? 1) + [...(list?.children ?? [])].indexOf(entry)}. `;
+}
 
 const boardItem = (black_id: string, theme: string): RichMessageItem => ({
   content_type: 73,

@@ -17,6 +17,11 @@ const linksOf = (messages: readonly RichMessage[]) =>
 
 test.each([
   { name: "each list counts from 1", html: "<ol><li>a</li><li>b</li></ol><ol><li>c</li></ol>", want: "1. a2. b1. c" },
+  {
+    name: "an entry keeps its number",
+    html: '<ol start="3"><li>a</li><li value="7">b</li><li>c</li></ol>',
+    want: "3. a7. b8. c",
+  },
   { name: "a list in a list stands further in", html: "<ul><li>a<ul><li>b</li></ul></li></ul>", want: "* a    * b" },
   { name: "a paragraph ends its line once", html: "<p>a<br></p><p>b</p>", want: "a\nb\n" },
   {

@@ -64,11 +64,13 @@ export function readCopiedHtml({ html, isOfHalyx, files }: CopiedHtml, { kindOf,
     for (const strong of all("strong")) surround(strong, "**");
     for (const code of all("code")) surround(code, "`");
   }
-  for (const item of all("li")) {
-    const list = item.parentElement;
-    const place = [...(list?.children ?? [])].filter(({ tagName }) => tagName === "LI").indexOf(item) + 1;
-    if (list?.tagName === "UL") item.prepend("* ");
-    if (list?.tagName === "OL") item.prepend(`${place}. `);
+  for (const item of body.querySelectorAll("ul > li")) item.prepend("* ");
+  for (const list of all("ol")) {
+    let number = Number(list.getAttribute("start") ?? 1);
+    for (const item of list.querySelectorAll(":scope > li")) {
+      number = Number(item.getAttribute("value") ?? number);
+      item.prepend(`${number++}. `);
+    }
   }
   for (const list of body.querySelectorAll("li > ul, li > ol"))
     for (const item of list.querySelectorAll("li")) item.prepend("    ");
