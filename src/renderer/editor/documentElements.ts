@@ -10,7 +10,7 @@ import { RoomToWrite } from "@/renderer/editor/elements/RoomToWrite";
 import { tables } from "@/renderer/editor/elements/tables";
 import { CompositionOverSelection } from "@/renderer/editor/shared/CompositionOverSelection";
 import { HeldPlaces } from "@/renderer/editor/shared/HeldPlaces";
-import { KeyAfterFocus } from "@/renderer/editor/shared/KeyAfterFocus";
+import { CaretAfterFocus } from "@/renderer/editor/shared/CaretAfterFocus";
 import { mention } from "@/renderer/editor/shared/mention";
 
 /** Without a scheme it is a host, which the library completes. */
@@ -60,7 +60,7 @@ export const documentElements = ({ canTick, ...pictures }: Partial<PageOfDocumen
   fileField,
   mention,
   CompositionOverSelection,
-  KeyAfterFocus,
+  CaretAfterFocus,
   HeldPlaces,
   CaretInEmptyLine,
   RoomToWrite,

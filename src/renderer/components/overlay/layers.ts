@@ -72,9 +72,9 @@ function takeFocus(element: HTMLElement | null): void {
   element?.querySelector<HTMLElement>("[tabindex='-1']")?.focus({ preventScroll: true });
 }
 
-/** The dialog on top, with what lies above it. */
+/** The dialog on top, with what lies above it. Beside a popover people write on, as with the emoji below their text. */
 function topLayers(): readonly Layer[] {
-  const dialog = pile.findLastIndex(({ kind }) => takesFocus(kind));
+  const dialog = pile.findLastIndex(({ kind }) => kind === "dialog");
   return dialog < 0 ? [] : pile.slice(dialog);
 }
 
@@ -92,10 +92,10 @@ async function bringFocusBack({ target }: FocusEvent): Promise<void> {
   if (layer) return void (layer.focused = target as HTMLElement);
   await nextTick();
   const layers = topLayers();
-  const [dialog] = layers;
-  if (!dialog || layers.some(holds(document.activeElement))) return;
-  dialog.focused?.focus({ preventScroll: true });
-  takeFocus(dialog.element()); // that may be gone
+  const last = layers.findLast(({ kind }) => takesFocus(kind));
+  if (!last || layers.some(holds(document.activeElement))) return;
+  last.focused?.focus({ preventScroll: true });
+  takeFocus(last.element()); // that may be gone
 }
 
 function remove(layer: Layer): void {

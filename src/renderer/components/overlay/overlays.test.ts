@@ -3,6 +3,7 @@ import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { createApp, h, type VNode } from "vue";
 import NBDialog from "@/renderer/components/overlay/NBDialog.vue";
 import NBDropMenu from "@/renderer/components/overlay/NBDropMenu.vue";
+import NBPopover from "@/renderer/components/overlay/NBPopover.vue";
 import { overlaysOf } from "@/renderer/components/overlay/overlays";
 import { widgetHostKey } from "@/renderer/components/widgetHost";
 
@@ -59,6 +60,28 @@ test("the keyboard stays with a question when the page below asks for it", async
   field?.focus();
   await flushPromises();
   expect(document.activeElement).toBe(button);
+  await press("Escape");
+  await answer;
+  expect(document.activeElement).toBe(field);
+});
+
+test("beside a popover one writes on, until a question calls for an answer", async () => {
+  const { messages, field } = openPage(() =>
+    h(NBPopover, { anchor: document.body, label: "panel" }, () => h("button", { id: "inside" })),
+  );
+  await flushPromises();
+  const inside = document.getElementById("inside");
+  inside?.focus();
+  field?.focus();
+  await flushPromises();
+  expect(document.activeElement).toBe(field);
+
+  const answer = messages.confirm({ message: "?" });
+  await flushPromises();
+  const asked = document.activeElement;
+  inside?.focus();
+  await flushPromises();
+  expect(document.activeElement).toBe(asked);
   await press("Escape");
   await answer;
   expect(document.activeElement).toBe(field);

@@ -5,7 +5,7 @@ import { emojiPicture, findEmoji } from "@/common/emoji";
 import { CompositionOverSelection } from "@/renderer/editor/shared/CompositionOverSelection";
 import { inlineAtom } from "@/renderer/editor/shared/inlineAtom";
 import { HeldPlaces } from "@/renderer/editor/shared/HeldPlaces";
-import { KeyAfterFocus } from "@/renderer/editor/shared/KeyAfterFocus";
+import { CaretAfterFocus } from "@/renderer/editor/shared/CaretAfterFocus";
 import { mention } from "@/renderer/editor/shared/mention";
 import { findTyped, wordOf, type Command } from "@/renderer/pages/blackboard/components/messageEditor/editor/botCommands";
 import { getElementStr } from "@/renderer/pages/blackboard/components/messageEditor/editor/editorValue";
@@ -82,7 +82,7 @@ export const messageElements = ({ keys, commands }: Options): Extensions => [
   ...atoms,
   UndoRedo,
   CompositionOverSelection,
-  KeyAfterFocus,
+  CaretAfterFocus,
   HeldPlaces,
   typedCommands(commands),
   Extension.create({ name: "messageKeys", priority: 1000, addKeyboardShortcuts: () => keys }),
