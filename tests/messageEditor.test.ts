@@ -124,6 +124,18 @@ test("emoji stand where the caret was, and the next word behind, before and betw
   expect(await written()).toBe("a早[大笑]和[大笑]cb");
 });
 
+test("beside the open emoji one writes on, and Enter sends", async () => {
+  const { page } = gallery;
+  await page.keyboard.type("ab");
+  await page.getByRole("button", { name: "表情" }).click();
+  await press("Enter");
+  await page.getByRole("textbox").click({ position: { x: 200, y: 8 } });
+  await page.keyboard.type("c d");
+  expect(await written()).toBe("ab[微笑]c d");
+  await press("Enter");
+  await expect.poll(written).toBe("");
+});
+
 /** Puts it on the browser's clipboard, by kind; a picture is drawn. */
 const copy = (content: Readonly<Record<string, string | undefined>>): Promise<void> =>
   gallery.page.evaluate(`(async () => {
@@ -164,6 +176,21 @@ test.each([
   await press("Control+v");
   await expect.poll(written).toBe(want);
   expect(asked.filter((url) => url.includes("strange"))).toEqual([]);
+});
+
+test("what takes the place of all is followed by the next word", async () => {
+  const { page } = gallery;
+  await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
+  await copy({ "text/plain": "12345" });
+  await page.keyboard.type("abc");
+  await press("Control+a", "Control+v");
+  await page.keyboard.type("X");
+  expect(await written()).toBe("12345X");
+  await press("Control+a");
+  await page.getByRole("button", { name: "表情" }).click();
+  await press("Enter", "Escape");
+  await page.keyboard.type("Y");
+  expect(await written()).toBe("[微笑]Y");
 });
 
 test("a picture of the screen goes up with the message, and can be taken out", async () => {

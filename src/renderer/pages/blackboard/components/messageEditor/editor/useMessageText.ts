@@ -76,6 +76,13 @@ export function useMessageText(place: Readonly<ShallowRef<HTMLElement | null>>, 
     if (editor) editor.view.dispatch(editor.state.tr.insertText(text).scrollIntoView());
     return true;
   };
+  /** The text, not the paragraph around it, which what takes its place would lack. */
+  function selectAll(): boolean {
+    if (!editor) return false;
+    const { doc, tr } = editor.state;
+    editor.view.dispatch(tr.setSelection(TextSelection.create(doc, 1, doc.content.size - 1)));
+    return true;
+  }
   const keys = {
     Enter: options.onEnter,
     "Shift-Enter": type("\n"),
@@ -83,6 +90,7 @@ export function useMessageText(place: Readonly<ShallowRef<HTMLElement | null>>, 
     "Ctrl-Enter": type("\n"),
     Tab: type("\t"),
     ArrowUp: options.onUp,
+    "Mod-a": selectAll,
   };
 
   onMounted(() => {
