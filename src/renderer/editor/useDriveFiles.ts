@@ -41,7 +41,7 @@ export function useDriveFiles(spaceId: () => string = () => ""): Required<Pick<F
     loadRecentFiles: async (kind) =>
       describeFiles((await readRecent()).filter(({ type }) => isOfKind[kind](type)).slice(0, mostRecent)),
     pickFile: async (kind) => {
-      const files = await new Promise<readonly UIFileItem[]>((resolve) => {
+      const [file] = await new Promise<readonly UIFileItem[]>((resolve) => {
         const dialog = openDialog(SaveFileToNimbraDialog, {
           title: kind === "Nimbra" ? "选择Nimbra文件" : "选择Lettrio文件",
           confirmButtonTitle: "确认",
@@ -52,7 +52,7 @@ export function useDriveFiles(spaceId: () => string = () => ""): Required<Pick<F
         });
         void dialog.closed.then(() => resolve([]));
       });
-      return (await describeFiles(files.slice(0, 1)))[0];
+      return file;
     },
   };
 }

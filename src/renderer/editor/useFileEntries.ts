@@ -3,13 +3,15 @@ import { shallowReactive } from "vue";
 import type { MenuContent, MenuItem } from "@/renderer/components/overlay/menuItems";
 import { insertions } from "@/renderer/editor/documentCommands";
 import { iconClassOf } from "@/renderer/editor/elements/fileField";
-import type { FileFieldInfo, FileKind } from "@/renderer/editor/fileFieldInfo";
+import type { DriveFile, FileFieldInfo, FileKind } from "@/renderer/editor/fileFieldInfo";
+import type { Put } from "@/renderer/editor/uploads/awaitArrival";
+import { useFileFieldInfos } from "@/renderer/editor/useDriveFiles";
 
 export type FileSources = {
   /** The newest first. */
   readonly loadRecentFiles?: (kind: FileKind) => Promise<readonly FileFieldInfo[]>;
   /** Lets the member choose one. */
-  readonly pickFile?: (kind: FileKind) => Promise<FileFieldInfo | undefined>;
+  readonly pickFile?: (kind: FileKind) => Promise<DriveFile | undefined>;
   /** The lists offer the last files and the picker alone. */
   readonly isBrief?: boolean;
 };
@@ -20,14 +22,30 @@ const texts = {
 } as const;
 
 /** What a text can take from the drive, as entries of menus and panels. */
-export function useFileEntries(editor: () => Editor | undefined, sources: FileSources, chooseLocalFiles: () => void) {
+export function useFileEntries(
+  editor: () => Editor | undefined,
+  sources: FileSources,
+  chooseLocalFiles: () => void,
+  /** The text keeps the place, and is not saved before. */
+  awaitArrival: (bring: (put: Put) => Promise<void>) => Promise<void>,
+) {
+  const describeFiles = useFileFieldInfos();
   /** Nothing while they are read. */
   const recent = shallowReactive<Partial<Record<FileKind, readonly FileFieldInfo[]>>>({});
 
-  const insert = (info: FileFieldInfo | undefined): void => {
+  const insert = (info: FileFieldInfo): void => {
     const writing = editor();
-    if (writing && info) insertions.file(writing, info);
+    if (writing) insertions.file(writing, info);
   };
+  async function choose(kind: FileKind): Promise<void> {
+    const file = await sources.pickFile?.(kind);
+    if (!file) return;
+    await awaitArrival(async (put) => {
+      const fields = (await describeFiles([file])).map((attrs) => ({ type: "fileField", attrs }));
+      editor()?.view.focus();
+      put(() => fields);
+    });
+  }
 
   return {
     /** When a list of them comes on view. */
@@ -45,8 +63,7 @@ export function useFileEntries(editor: () => Editor | undefined, sources: FileSo
         ...(index === 0 && { title: "最近文件" }),
         clickHandler: () => insert(info),
       }));
-      const choose = async (): Promise<void> => insert(await pickFile?.(kind).catch(() => undefined));
-      const clickHandler = (): void => void choose();
+      const clickHandler = (): void => void choose(kind);
       return [
         [
           ...(kind === "Nimbra" && !isBrief

@@ -4,7 +4,6 @@ import { Plugin, Selection } from "@tiptap/pm/state";
 import { emojiPicture, findEmoji } from "@/common/emoji";
 import { CompositionOverSelection } from "@/renderer/editor/shared/CompositionOverSelection";
 import { inlineAtom } from "@/renderer/editor/shared/inlineAtom";
-import { HeldPlaces } from "@/renderer/editor/shared/HeldPlaces";
 import { CaretAfterFocus } from "@/renderer/editor/shared/CaretAfterFocus";
 import { mention } from "@/renderer/editor/shared/mention";
 import { findTyped, wordOf, type Command } from "@/renderer/pages/blackboard/components/messageEditor/editor/botCommands";
@@ -83,7 +82,6 @@ export const messageElements = ({ keys, commands }: Options): Extensions => [
   UndoRedo,
   CompositionOverSelection,
   CaretAfterFocus,
-  HeldPlaces,
   typedCommands(commands),
   Extension.create({ name: "messageKeys", priority: 1000, addKeyboardShortcuts: () => keys }),
 ];

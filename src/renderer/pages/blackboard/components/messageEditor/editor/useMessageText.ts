@@ -1,9 +1,10 @@
 import { Editor } from "@tiptap/core";
 import { Fragment, Slice, type Node, type Schema } from "@tiptap/pm/model";
 import { TextSelection, type EditorState } from "@tiptap/pm/state";
+import type { Mappable } from "@tiptap/pm/transform";
 import type { EditorView } from "@tiptap/pm/view";
 import { onBeforeUnmount, onMounted, shallowRef, type ShallowRef } from "vue";
-import { holdPlace, type Place } from "@/renderer/editor/shared/HeldPlaces";
+import type { Place } from "@/renderer/editor/shared/HeldPlaces";
 import { openDocument } from "@/renderer/editor/shared/openDocument";
 import type { Command } from "@/renderer/pages/blackboard/components/messageEditor/editor/botCommands";
 import {
@@ -24,6 +25,8 @@ type TextOptions = {
   readonly onEnter: () => boolean;
   readonly onUp: () => boolean;
   readonly onPaste: (event: ClipboardEvent) => boolean;
+  /** Leads a place in the text before to that in the text after. */
+  readonly onChange: (change: Mappable) => void;
 };
 
 /** What is being typed at the caret, with the caret's place in the document. */
@@ -107,7 +110,10 @@ export function useMessageText(place: Readonly<ShallowRef<HTMLElement | null>>, 
         clipboardTextParser: asOneText,
       },
       onUpdate: ({ editor: { state } }) => (value.value = valueOf(state.doc.toJSON())),
-      onTransaction: ({ editor: { state } }) => (trigger.value = triggerIn(state)),
+      onTransaction({ editor: { state }, transaction, appendedTransactions }) {
+        for (const { mapping } of [transaction, ...appendedTransactions]) options.onChange(mapping);
+        trigger.value = triggerIn(state);
+      },
     });
     openDocument(editor, documentOf(value.value));
   });
@@ -131,8 +137,7 @@ export function useMessageText(place: Readonly<ShallowRef<HTMLElement | null>>, 
   return {
     trigger,
     put,
-    /** Of the selection, for what is still being read. */
-    holdPlace: () => editor && holdPlace(editor),
+    selection: (): Place => editor?.state.selection ?? { from: 1, to: 1 },
     /** Before all that stands there. The caret stays in its text, and nothing of it can be undone. */
     putFirst(children: readonly EditorChild[]): void {
       if (!editor) return;

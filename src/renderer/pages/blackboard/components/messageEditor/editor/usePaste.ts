@@ -1,5 +1,6 @@
 import type { RichMessage } from "@/common/contract/boardRecords";
 import type { CopiedContent } from "@/common/contract/shellModules";
+import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { leftOutNote, picturesIn } from "@/renderer/editor/shared/picturesIn";
 import type { HeldPlace, Place } from "@/renderer/editor/shared/HeldPlaces";
@@ -27,7 +28,7 @@ type Host = {
   /** Without a place at the caret. */
   readonly put: (children: readonly EditorChild[], place?: Place) => void;
   /** Of the caret, while something is read that will stand there. */
-  readonly holdPlace: () => HeldPlace | undefined;
+  readonly holdPlace: () => HeldPlace;
   readonly caretTo: (event: DragEvent) => void;
   readonly pictures: Pictures;
   readonly setCard: (card: LettrioItem) => void;
@@ -145,16 +146,19 @@ export function usePaste({ put, holdPlace, caretTo, pictures, setCard, drive }: 
   async function bring(come: (putThere: Put) => Promise<void>): Promise<void> {
     const place = holdPlace();
     try {
-      await come((children) => put(children, place?.now()));
+      await come((children) => put(children, place.now()));
     } catch (error) {
       logger.error("what was pasted or dropped can't be taken", error);
       tellFailure(error);
       throw error;
     } finally {
-      place?.release();
+      place.release();
     }
   }
   const paste = (told?: EventContent): void => pictures.awaitArrival(bring((putThere) => takeCopied(putThere, told)));
+
+  const takeItems = (items: readonly UIFileItem[]): void =>
+    pictures.awaitArrival(bring(async (putThere) => takeIn(await drive.messagesOfItems(items), putThere)));
 
   const typesOf = ({ dataTransfer }: DragEvent): readonly string[] =>
     [...(dataTransfer?.types ?? [])].map((type) => type.toLowerCase());
@@ -162,7 +166,7 @@ export function usePaste({ put, holdPlace, caretTo, pictures, setCard, drive }: 
     state.dragged.length > 0 || typesOf(event).some((type) => type === "files" || type === ownDragType);
 
   return {
-    takeIn,
+    takeItems,
     paste,
     /** Whether it is dealt with here. */
     onPaste({ clipboardData }: ClipboardEvent): boolean {
@@ -194,8 +198,7 @@ export function usePaste({ put, holdPlace, caretTo, pictures, setCard, drive }: 
       if (ids !== "") noteTaken();
       if (state.dragged.length > 0) takeIn(state.dragged);
       else if (ids !== "") {
-        const items = state.fileInfos.filter(({ id }) => id !== "" && ids.includes(JSON.stringify(id)));
-        pictures.awaitArrival(bring(async (putThere) => takeIn(await drive.messagesOfItems(items), putThere)));
+        takeItems(state.fileInfos.filter(({ id }) => id !== "" && ids.includes(JSON.stringify(id))));
       } else pictures.awaitArrival(bring((putThere) => dropFiles(files, putThere)));
     },
   };
