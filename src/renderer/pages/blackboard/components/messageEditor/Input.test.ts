@@ -205,6 +205,32 @@ test("a message waits for a picture that is still being read, and stays when tha
   await vi.waitFor(() => expect(JSON.stringify(asked[0]?.record)).toContain('"file_id":"f1"'));
 });
 
+test.each([
+  { name: "it is a colleague", found: [{ vid: "8", name: "谢佳" }], more: "", want: [], left: "看 @谢佳" },
+  { name: "one writes on and sends", found: [{ vid: "8", name: "谢佳" }], more: " 一下", want: ["看 ", "@8", " 一下"], left: "" },
+  { name: "nobody is called so", found: [], more: "", want: ["看 @谢佳"], left: "" },
+])("Enter behind a name waits until it is known whose it is: $name", async ({ found, more, want, left }) => {
+  const { asked, boardWindow, type, text } = await openInput("看 ");
+  let answer = (_found: { readonly persons: typeof found }): void => {};
+  Object.assign(boardWindow.$utils, { searchContacts: () => new Promise((resolve) => (answer = resolve)) });
+  const enter = async (): Promise<void> => {
+    const key = new KeyboardEvent("keydown", { key: "Enter", bubbles: true, cancelable: true });
+    document.querySelector(".ProseMirror")?.dispatchEvent(key);
+    await flushPromises();
+  };
+  await type("@谢佳");
+  await enter();
+  expect(asked).toEqual([]);
+  if (more) {
+    await type(more);
+    await enter();
+  }
+  answer({ persons: found });
+  await vi.waitFor(() => expect([asked.length, text()]).toEqual([want.length && 1, left]));
+  const sent = JSON.stringify(asked[0]?.record ?? {}).matchAll(/"content":"([^"]*)"|"uin":"(\d+)"/g);
+  expect([...sent].map(([, words, vid]) => words ?? `@${vid}`)).toEqual(want);
+});
+
 test("a command that the bot did not get stands there again", async () => {
   const bots: readonly BotCommand[] = [{ vid: "1", name: "bot", webhookid: "5", cmd: "/build", cmd_parm: "nightly" }];
   const { asked, send, text } = await openInput("/build nightly", { bots });

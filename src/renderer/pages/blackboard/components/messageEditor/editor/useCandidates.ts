@@ -30,11 +30,14 @@ export function useCandidates(
   trigger: () => CaretTrigger | undefined,
   {
     from,
+    members,
     commands,
     translate,
     onCommand,
   }: {
     readonly from: () => InputHost;
+    /** Of the board, as far as they are known. */
+    readonly members: () => readonly string[];
     readonly commands: () => readonly Command[];
     readonly translate: (text: string) => string;
     readonly onCommand: (command: Command) => void;
@@ -54,29 +57,40 @@ export function useCandidates(
   });
   watch(trigger, (typed) => typed || (dismissed.value = undefined));
 
-  const found = shallowRef<readonly FoundContact[]>([]);
+  const searchPeople = async (keyword: string): Promise<readonly FoundContact[]> => {
+    const { persons = [] } = await $utils.searchContacts({ keyword });
+    return persons.filter(({ corpName }) => !corpName);
+  };
+  let search = Promise.resolve<readonly FoundContact[]>([]);
+  /** By the word that is being typed; nothing without an answer. */
+  const found = shallowRef<readonly FoundContact[]>();
+  const hasFailed = shallowRef(false);
   const readings = shallowRef<(name: string) => string>(() => "");
   watch(
     () => (open.value?.kind === "mention" ? open.value.keyword : undefined),
     async (keyword, _before, onCleanup) => {
-      found.value = [];
+      found.value = undefined;
+      hasFailed.value = false;
       if (keyword === undefined) return;
       let isNewest = true;
       onCleanup(() => (isNewest = false));
       if (keyword !== "") void import("@/renderer/utils/readName").then(({ readName }) => (readings.value = readName));
       try {
-        const { persons = [] } = await $utils.searchContacts({ keyword });
+        search = searchPeople(keyword);
+        const persons = await search;
         if (!isNewest) return;
-        found.value = persons.filter(({ corpName }) => !corpName);
-        await actions.getMemberInfoList(found.value.slice(0, mostPeople).map(({ vid }) => vid)); // for their pictures
+        found.value = persons;
+        await actions.getMemberInfoList(persons.slice(0, mostPeople).map(({ vid }) => vid)); // for their pictures
       } catch (error) {
         logger.warn("searchContacts error", error);
+        if (isNewest && !found.value) hasFailed.value = true;
       }
     },
     { immediate: true },
   );
 
-  function peopleFor(keyword: string): readonly Person[] {
+  /** Whose whole name was typed comes first. Of several with one name it is mostly a colleague from here who is meant. */
+  function peopleFor(keyword: string, persons = found.value ?? []): readonly Person[] {
     const wanted = keyword.toLowerCase();
     const isWanted = ({ name }: Person): boolean =>
       name.toLowerCase().includes(wanted) || (wanted !== "" && readings.value(name).startsWith(wanted));
@@ -84,11 +98,14 @@ export function useCandidates(
       ({ userId = "", name, iconurl: url }): Person => ({ vid: userId, name, url }),
     );
     const recent = known.slice(0, state.recentContacts.length);
+    const all = [...known.filter(isWanted), ...persons];
+    const fromHere = new Set(members());
     const people = new Map<string, Person>();
-    for (const person of [...recent.filter(isWanted), ...found.value, ...known.filter(isWanted)])
+    for (const person of [...recent.filter(isWanted), ...all.filter(({ vid }) => fromHere.has(vid)), ...all])
       if (person.vid && person.name && !people.has(person.vid))
         people.set(person.vid, { ...person, url: state.userinfoMap[person.vid]?.iconurl });
-    return [...people.values()].slice(0, mostPeople);
+    const isWhole = ({ name }: Person): number => Number(name.toLowerCase() === wanted);
+    return [...people.values()].toSorted((one, other) => isWhole(other) - isWhole(one)).slice(0, mostPeople);
   }
 
   const pickFromAddressBook = async (): Promise<readonly EditorChild[]> =>
@@ -155,6 +172,20 @@ export function useCandidates(
 
   return {
     open,
+    /** Nobody is called so, as far as is known: it may be no name at all. */
+    isWord: computed(
+      () =>
+        open.value?.kind === "mention" &&
+        open.value.keyword !== "" &&
+        peopleFor(open.value.keyword).length === 0 &&
+        !hasFailed.value,
+    ),
+    isSearching: computed(() => open.value?.kind === "mention" && found.value === undefined && !hasFailed.value),
+    /** Whom the name means that is being searched; nothing when nobody is called so. */
+    async findMentioned(keyword: string): Promise<EditorChild | undefined> {
+      const [person] = peopleFor(keyword, await search);
+      return person && mentionOf(person);
+    },
     entries: computed((): MenuContent => candidates.value.map((group) => group.map(({ item }) => item))),
     close: (): void => void (dismissed.value = open.value && startOf(open.value)),
     choose: async (key: MenuItem["key"]): Promise<readonly EditorChild[]> =>
