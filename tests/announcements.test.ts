@@ -75,7 +75,7 @@ test("an announcement with all that it can hold is published, read, opened, tick
   await control.announce(colleague, spaceId, "改到下周");
   await expect.poll(() => strip(own).innerText()).toContain("改到下周");
   await publish(again).click();
-  await again.getByText("公告已被更新，仍要发布吗？").waitFor();
+  await again.getByText("公告已有新内容，发布将替换它").waitFor();
   await again.keyboard.press("Escape");
   const gone = again.waitForEvent("close");
   await again.locator(".closeMinMax_close").click();

@@ -5,7 +5,7 @@ export const announcements: Record<keyof typeof sameKeys, string> = {
   公告: "Announcement",
   未读: "Unread",
   公告已被更新: "The announcement has been updated",
-  "公告已被更新，仍要发布吗？": "The announcement has been changed in the meantime. Publish anyway?",
+  "公告已有新内容，发布将替换它": "The announcement has new content. Publishing will replace it.",
   "公告已发布，但未能通知{x}": "The announcement is published, but these could not be notified: {x}",
   "为此公告上传的文件仍在空间中，可手动删除":
     "The files uploaded for this announcement are still in the space. You can delete them there.",

@@ -46,7 +46,7 @@ export const documentEditor: Record<keyof typeof sameKeys, string> = {
 
   备注: "Notes",
   添加备注: "Add notes",
-  "备注已被更新，仍要保存吗？": "A colleague has changed the notes in the meantime. Save yours anyway?",
+  "备注已有新内容，保存将替换它": "The notes have new content. Saving will replace it.",
   选择Nimbra文件: "Choose a Nimbra file",
   选择Lettrio文件: "Choose a Lettrio document",
   未保存的修改: "Unsaved changes",

@@ -138,7 +138,7 @@ test("only a colleague's newer text raises a question, not the own one whose ans
   editor.write(written);
   await flushPromises();
   await click("发布");
-  expect(document.body.textContent).toContain("公告已被更新，仍要发布吗？");
+  expect(document.body.textContent).toContain("公告已有新内容，发布将替换它");
   [...document.querySelectorAll<HTMLElement>("[role=dialog] button, [role=alertdialog] button")]
     .find(({ textContent }) => textContent?.trim() === "取消")
     ?.click();
