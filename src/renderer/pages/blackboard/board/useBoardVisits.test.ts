@@ -1,13 +1,13 @@
 import { flushPromises } from "@vue/test-utils";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { defineComponent, h } from "vue";
 import { createMemoryHistory, createRouter, RouterView } from "vue-router";
 import { useBoardVisits } from "@/renderer/pages/blackboard/board/useBoardVisits";
 import { boardWindowKey, createBoardWindow, type BoardWindow } from "@/renderer/pages/blackboard/boardWindow";
 import { openTestPage } from "@/renderer/testPage.fixture";
 
-test("who leaves a board has read it, unless Halyx has led them there", async () => {
-  const told: string[] = [];
+/** A window that shows board 1. `told` takes what server and Halyx hear. */
+async function openBoard(told: string[]) {
   const component = defineComponent(() => (useBoardVisits(), () => null));
   const router = createRouter({
     history: createMemoryHistory(),
@@ -36,6 +36,12 @@ test("who leaves a board has read it, unless Halyx has led them there", async ()
       app.provide(boardWindowKey, boardWindow).use(router);
     },
   });
+  return { router, boardWindow };
+}
+
+test("who leaves a board has read it, unless Halyx has led them there", async () => {
+  const told: string[] = [];
+  const { router, boardWindow } = await openBoard(told);
   const heard = async (path: string): Promise<readonly string[]> => {
     if (path) await router.push(path);
     await boardWindow.actions.afterLatestPosts();
@@ -59,21 +65,53 @@ test("who leaves a board has read it, unless Halyx has led them there", async ()
   expect(told).toEqual(expect.arrayContaining(["3 erased", "3 read 4", "4 erased", "4 read 4"]));
   await heard("");
 
-  const hidden = vi.spyOn(document, "hidden", "get");
-  const turn = async (isHidden: boolean): Promise<readonly string[]> => {
-    hidden.mockReturnValue(isHidden);
-    document.dispatchEvent(new Event("visibilitychange"));
-    return heard("");
-  };
-  await turn(false);
-  expect(await turn(true)).toEqual(["4 erased", "4 read 4"]);
-  window.dispatchEvent(new Event("pagehide"));
-  expect(await heard("")).toEqual([]); // what has come while nobody could see it stays new
-  await turn(false);
-
   await heard("/board/3");
   boardWindow.store.commit("setDisabledEraseUnread", true);
   expect(await heard("/other")).toEqual(["3 Halyx 2"]);
   await heard("/board/3");
   expect(await heard("/other")).toContain("3 erased");
+});
+
+test("what comes while the window is not in use stays new until it is used again, and what the member sees is read", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "performance"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const hasFocus = vi.spyOn(document, "hasFocus").mockReturnValue(true);
+  const told: string[] = [];
+  const { router, boardWindow } = await openBoard(told);
+  const after = async (ms: number): Promise<readonly string[]> => {
+    await vi.advanceTimersByTimeAsync(ms);
+    return told.splice(0).filter((line) => !line.includes("Halyx"));
+  };
+  const use = (isUsed: boolean): void => {
+    hasFocus.mockReturnValue(isUsed);
+    window.dispatchEvent(new Event(isUsed ? "focus" : "blur"));
+  };
+  const post = (): void => boardWindow.$bus.emit("CREATE_POST", { blackid: "1" });
+  const allRead = ["1 read 4", "1 erased"];
+  await after(1_000);
+
+  post();
+  expect(await after(2_000)).toEqual([]);
+  post();
+  expect(await after(5_000)).toEqual(["1 read 2"]);
+  post();
+  use(false);
+  expect(await after(5_000)).toEqual(allRead);
+
+  post();
+  window.dispatchEvent(new Event("pagehide"));
+  expect(await after(5_000)).toEqual([]);
+  use(true);
+  await router.push("/board/2"); // by the click that brought the window to the front
+  expect(await after(100)).not.toContain("1 read 4");
+
+  await router.push("/board/1");
+  await after(1_000);
+  use(false);
+  await after(1_000);
+  post();
+  use(true);
+  await after(1_000);
+  use(false);
+  expect(await after(0)).toEqual(allRead);
 });

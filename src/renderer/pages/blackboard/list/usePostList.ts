@@ -139,7 +139,10 @@ export function usePostList(info: () => BlackboardInfo, pages: PagedPosts, scrol
     const profile = (await Api.getBlackboardInfo({ blackboard_id: blackid }))?.info;
     if (!profile || !isOnView) return;
     store.commit("updateBlackboardInfo", { info: profile.info });
-    unreadList.value = [...(profile.unread?.list ?? []), ...unreadList.value.filter(({ isNewPost }) => isNewPost)];
+    // The server forgets its own when the member goes to another window. They may not have followed them yet.
+    const told = profile.unread?.list ?? [];
+    const others = unreadList.value.filter(({ floor }) => !told.some((one) => one.floor === floor));
+    unreadList.value = [...told, ...others];
   }
 
   const isShown = (postid: string): boolean =>
