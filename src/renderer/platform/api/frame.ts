@@ -60,8 +60,8 @@ const quiet: readonly string[] = [
   "searchRelatedBlackboard",
 ];
 
-/** The server knows them by their token: sent again, they stand there once. */
-const repeatable: readonly string[] = ["createBlackBoardPost", "createBlackBoardPostReply"];
+/** Sent again, they do no more than once: the server knows a post by its token. */
+const repeatable: readonly string[] = ["createBlackBoardPost", "createBlackBoardPostReply", "eraseUnread", "reportNewPostRead"];
 
 const logger = new Logger("api/frame");
 
