@@ -11,6 +11,7 @@ import { cardLinksOf } from "@/renderer/pages/blackboard/content/linkCards";
 import { richText, samplePost } from "@/renderer/pages/blackboard/post/post.fixture";
 import PostItem from "@/renderer/pages/blackboard/post/PostItem.vue";
 import { postSummaryFirstLine } from "@/renderer/pages/blackboard/post/postSummary";
+import TagPanel from "@/renderer/pages/blackboard/post/TagPanel.vue";
 import { useNewPostNotification } from "@/renderer/pages/blackboard/post/useNewPostNotification";
 import type { FakeService } from "@/renderer/platform/fakeService";
 
@@ -227,4 +228,33 @@ test("a reply that also went to the board says what it answers, and leads there"
   await vi.waitFor(() => expect(line?.textContent).toBe("帖子已删除"));
   line?.click();
   await vi.waitFor(() => expect(app.config.globalProperties.$route.fullPath).toBe("/board/1/7/0"));
+});
+
+test("tags that are typed in a row are made one after the other, and a refused one comes back", async () => {
+  const made: string[] = [];
+  const answers: Array<(isTaken: boolean) => void> = [];
+  await openBoardPage(() => h(TagPanel, { post: samplePost() }), {
+    async service(method, [record]) {
+      if (!method.endsWith("createBlackboardTag")) return { list: [] };
+      made.push((record as { readonly text: string }).text);
+      if (!(await new Promise<boolean>((resolve) => answers.push(resolve)))) throw -1;
+      return {};
+    },
+  });
+  const field = () => document.querySelector<HTMLInputElement>(".nb_tagPanel_input")!;
+  const type = async (text: string): Promise<void> => {
+    field().value += text;
+    field().dispatchEvent(new InputEvent("input"));
+    field().dispatchEvent(new KeyboardEvent("keydown", { key: "Enter" }));
+    await flushPromises();
+  };
+  document.querySelector<HTMLElement>(".nb_tagPanel_add")!.click();
+  await flushPromises();
+  await type("一");
+  await type("二");
+  expect(made).toEqual(["一"]);
+  answers[0]!(true);
+  await vi.waitFor(() => expect(made).toEqual(["一", "二"]));
+  answers[1]!(false);
+  await vi.waitFor(() => expect(field().value).toBe("二"));
 });
