@@ -12,6 +12,7 @@ export const boards: Record<keyof typeof sameKeys, string> = {
   查看归档: "Archived dez",
   实验功能: "Experiments",
   dez描述: "About this dez",
+  "此处已有新内容，保存将替换它": "A colleague has changed this text in the meantime. Saving yours replaces it.",
   没有权限打开其他企业的dez: "You can't open a dez of another company",
   该dez不存在或已被删除: "This dez doesn't exist or was deleted",
   "你正在使用的是实验性功能，这些功能仍在快速迭代中，请谨慎开启。":

@@ -16,6 +16,8 @@ export type DescriptionDialog = {
   readonly content: string;
   readonly blackboard_id?: string;
   readonly isReadonly?: boolean;
+  /** What stands there by now: a colleague may have changed it. Nothing when the member has gone elsewhere. */
+  readonly read?: () => Promise<string | undefined>;
   /** Who has written it, and when, as text. */
   readonly user?: string;
   readonly time?: string;
