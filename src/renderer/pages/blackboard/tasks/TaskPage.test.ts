@@ -104,6 +104,21 @@ test("a title that can't be saved stays in its open field, and is tried again wh
   expect(server.changes()).toEqual([change("c0", { text_value: "封样二" })]);
 });
 
+test("Escape brings the old title back, also when the server has refused the new one", async () => {
+  const { server, click, type, enter, goTo, find } = await open([{ title: "封样" }, { title: "复测" }]);
+  await click("封样");
+  await type("textarea", "封样二");
+  server.refuseNext();
+  await enter("textarea");
+  await vi.waitFor(() => expect(find("textarea")).not.toBeNull());
+  server.changes();
+  find("textarea").dispatchEvent(new KeyboardEvent("keydown", { key: "Escape" }));
+  await flushPromises();
+  expect(find(".bb_task_heading").textContent.trim()).toBe("封样");
+  await goTo("2");
+  expect(server.changes()).toEqual([]);
+});
+
 test("a change shows at once, and goes back when the server refuses it", async () => {
   const { server, click, root } = await open([{ title: "封样", priority: 1 }]);
   const answer = server.hold();
