@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { boardPath } from "@/common/wire/boards";
 import { openBoard, postsOf as posts } from "./boardsOnView";
 import { keptTexts, leftProcesses, newProfile, startForTest } from "./nimbra";
 
@@ -7,12 +8,21 @@ test("whoever reads older posts stays there, and misses nothing when the connect
   const nimbra = await startForTest(context, { profile });
   const { control } = nimbra;
   const { vid } = await control.halyx();
-  const [, board] = await control.boardsOf(vid);
-  const { id: boardId } = board!;
+  const boards = await control.boardsOf(vid);
+  const { id: boardId } = boards[1]!;
   const colleague = (await control.members()).find((member) => member.vid !== vid)!.vid;
   await control.growPosts(boardId, 100);
-  const page = await openBoard(nimbra, boardId);
+  const page = await openBoard(nimbra, boards.find(({ name }) => name === "用户反馈与答疑")!.id);
+  const slow = { kind: "delay", delayMs: 3_000 } as const;
+  const sending = { peer: "drive", name: boardPath("createBlackBoardPost") } as const;
+  await control.misbehave({ ...sending, times: 1, misdeed: slow });
+  const editor = page.locator("[contenteditable=true]").first();
+  await editor.pressSequentially("nebenan gesendet");
+  await editor.press("Enter");
+  await expect.poll(() => editor.textContent()).toBe("");
+  await openBoard(nimbra, boardId);
   await posts(page).last().waitFor();
+  await expect.poll(() => control.requests(sending)).toHaveLength(1); // it has arrived while the member reads elsewhere
 
   await posts(page).last().hover();
   for (let turn = 0; turn < 10; turn += 1) {
@@ -46,7 +56,6 @@ test("whoever reads older posts stays there, and misses nothing when the connect
   await posts(page).getByText("没人听见").waitFor();
 
   await control.breakNotices("silence");
-  const editor = page.locator("[contenteditable=true]").first();
   await editor.pressSequentially("自己的");
   await editor.press("Enter");
   await posts(page).getByText("自己的", { exact: true }).waitFor(); // without an echo

@@ -68,7 +68,8 @@ type BoardState = {
   backBtnVisible: boolean;
   /** The next board that is left keeps its unread marks. */
   disabledEraseUnread: boolean;
-  justCreatePost: boolean;
+  /** The board to which the member is sending a post. */
+  justCreatePost: string;
   /** In seconds: posts of one member that are no further apart stand as one. */
   mergePostTime: number;
   blackboardBotMap: Readonly<Record<string, readonly BotCommand[]>>;
@@ -123,7 +124,7 @@ const defaults = (): BoardState => ({
   edtingMsgTaskDiscuss: undefined,
   backBtnVisible: false,
   disabledEraseUnread: false,
-  justCreatePost: false,
+  justCreatePost: "",
   mergePostTime: 0,
   blackboardBotMap: {},
   blackboardUserConfig: [],

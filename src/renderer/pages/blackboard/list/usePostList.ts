@@ -167,8 +167,8 @@ export function usePostList(info: () => BlackboardInfo, pages: PagedPosts, scrol
 
   async function handleCreatePost({ blackid: board }: Notice): Promise<void> {
     if (board !== blackid) return;
-    const isOwn = state.justCreatePost;
-    store.commit("setJustCreatePost", false);
+    const isOwn = state.justCreatePost === blackid;
+    if (isOwn) store.commit("setJustCreatePost", "");
     const wasAtEnd = scroll.isAtEnd.value && pages.state.isendBottom;
     if (wasAtEnd || (isOwn && pages.state.isendBottom)) {
       await pages.loadNewer();

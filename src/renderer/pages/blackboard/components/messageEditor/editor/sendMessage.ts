@@ -101,14 +101,13 @@ export async function postMessage(
     window.noticeCenter.preconsume("POST_CHANGE", { blackid, postid });
     return status;
   }
-  window.store.commit("setJustCreatePost", true); // the list follows the post to its end, whoever tells of it first
+  window.store.commit("setJustCreatePost", blackid); // its list follows the post to the end, whoever tells of it first
   try {
     const { postid } = (await Api.createBlackBoardPost(record)) ?? {};
     if (postid) window.noticeCenter.preconsume("CREATE_POST", { blackid, postid });
     return status;
-  } catch (error) {
-    window.store.commit("setJustCreatePost", false);
-    throw error;
+  } finally {
+    if (window.store.state.blackboard.justCreatePost === blackid) window.store.commit("setJustCreatePost", "");
   }
 }
 
