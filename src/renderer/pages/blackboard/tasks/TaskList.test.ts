@@ -67,6 +67,15 @@ test("a task that is done leaves the open ones, and one that the server refuses 
   ]);
 });
 
+test("a double click marks one task, though the next one lies under the pointer by then", async () => {
+  const { titles, root } = await open([{ title: "封样" }, { title: "复测" }]);
+  for (const detail of [1, 2]) {
+    root.querySelector("[role=checkbox]")!.dispatchEvent(new MouseEvent("click", { detail, bubbles: true }));
+    await flushPromises();
+  }
+  expect(titles()).toEqual(["复测"]);
+});
+
 test("tasks that are typed in a row are made one after the other, and none while a word is being composed", async () => {
   const { server, type, enter, field, titles } = await open([]);
   await type("  ");
