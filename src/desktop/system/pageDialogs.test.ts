@@ -86,13 +86,16 @@ test("a menu opens at the pointer and stays on the screen, does what is chosen, 
 
 test("the next dialog begins where the last one ended", async () => {
   const folders: string[] = [];
-  const answers = [["/usb/photos"], ["/usb/a.txt"], []];
+  const answers = [["/home/photos"], ["/usb/photos"], ["/usb/a.txt"], []];
   const { dialogs } = open(async (page, question) => {
     if (question.kind === "files") folders.push(question.folder);
     await page.bridge.invoke(dialogChannels.answer, answers.shift());
   });
-  for (const files of [false, true, true]) await dialogs.open(null, { title: "上传", files, folders: !files, multiple: false });
-  expect(folders.slice(1)).toEqual(["/usb/photos", "/usb"]);
+  const toSend = { title: "上传", files: false, folders: true, multiple: false };
+  await dialogs.open(null, toSend);
+  await dialogs.open(null, { ...toSend, createFolders: true });
+  for (let n = 0; n < 2; n++) await dialogs.open(null, { ...toSend, files: true, folders: false });
+  expect(folders.slice(1)).toEqual(["/home", "/usb/photos", "/usb"]);
 });
 
 test("asks where to save one file after the other, whatever a page sends at once", async () => {

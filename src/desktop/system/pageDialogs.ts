@@ -131,7 +131,8 @@ export class PageDialogs implements Dialogs {
     const answer = await this.ask(owner, { ...question, kind: "files", folder, places });
     if (!Array.isArray(answer)) return undefined;
     const [first] = answer as readonly string[];
-    if (first !== undefined) this.lastFolder = question.files ? dirname(first) : first;
+    const isPlace = question.canCreateFolders && !question.files;
+    if (first !== undefined) this.lastFolder = isPlace ? first : dirname(first); // what is sent next mostly lies beside it
     return answer as readonly string[];
   }
 

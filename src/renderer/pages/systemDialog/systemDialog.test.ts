@@ -102,7 +102,12 @@ test.each([
     marks: ["c.txt"],
     want: ["/home/c.txt"],
   },
-  { name: "the folder on view itself", options: { files: false, folders: true }, marks: [], want: ["/home"] },
+  {
+    name: "the folder on view itself, to save there",
+    options: { files: false, folders: true, canCreateFolders: true },
+    marks: [],
+    want: ["/home"],
+  },
 ])("$name", async ({ options, marks, next, want }) => {
   const { answers, click } = await open({ ...files, ...options });
   for (const mark of marks) await click(mark, "click", { ctrlKey: true });
@@ -178,12 +183,41 @@ test("a file that the list does not show is replaced no sooner", async () => {
   expect(answers).toEqual([["/home/.bashrc"]]);
 });
 
+test("no folder is sent that the member has only come to: it is marked, or entered by its own row", async () => {
+  const places = [{ name: "照片", path: "/home/photos" }];
+  const { page, answers, click } = await open({ ...files, files: false, folders: true, places });
+  const confirm = async () => {
+    await click("打开");
+    await page.get("[role=listbox]").trigger("keydown", { key: "Enter" });
+  };
+  await confirm();
+  await click("照片");
+  await confirm();
+  await click("上一级");
+  await confirm();
+  await page.get("input").setValue("/home/work");
+  await page.get("input").trigger("keydown", { key: "Enter" });
+  await flushPromises();
+  await confirm();
+  expect(answers).toEqual([]);
+  await click("上一级");
+  await click("work", "dblclick");
+  await click("打开");
+  expect(answers).toEqual([["/home/work"]]);
+});
+
 test("a mistyped folder leads to no other one that would then be chosen", async () => {
-  const { page, answers, click } = await open({ ...files, files: false, folders: true, folder: "/home/work" });
+  const { page, answers, click } = await open({
+    ...files,
+    files: false,
+    folders: true,
+    canCreateFolders: true,
+    folder: "/home/photos",
+  });
   const field = page.get("input");
-  await field.setValue("/home/wrok");
+  await field.setValue("/home/phtos");
   await field.trigger("keydown", { key: "Enter" });
   await flushPromises();
   await click("打开");
-  expect(answers).toEqual([["/home/work"]]);
+  expect(answers).toEqual([["/home/photos"]]);
 });

@@ -19,6 +19,8 @@ export function useFileChooser(
   const filter = ref(0);
   const saveName = ref(question.saveName ?? "");
   const failure = ref("");
+  /** The folder that the member has entered by its own row: they mean it. Places and paths only lead on to one. */
+  const entered = ref("");
   /** The path that the member has been asked about: their next word replaces what lies there. */
   const replaces = ref("");
 
@@ -45,6 +47,7 @@ export function useFileChooser(
       folder.value = content;
       mark([]);
       current.value = anchor = -1;
+      entered.value = "";
       failure.value = "";
     } catch {
       if (turn === lastOpened) failure.value = translate("无法打开“{x}”", { x: path });
@@ -101,13 +104,17 @@ export function useFileChooser(
 
   async function openOrAnswer(index: number): Promise<void> {
     const entry = entries.value[index];
-    if (entry?.isFolder) await open(pathOf(entry.name));
-    else if (entry) await confirm();
+    if (entry?.isFolder) {
+      const path = pathOf(entry.name);
+      await open(path);
+      if (folder.value.path === path) entered.value = path;
+    } else if (entry) await confirm();
   }
 
-  const canConfirm = computed(
-    () => marked.value.size > 0 || (isSaving ? saveName.value.trim() !== "" : question.folders && !question.files),
-  );
+  /** Whoever saves sees where. To send the folder on view takes more than not to have chosen yet. */
+  const isFolderMeant = (): boolean =>
+    question.folders && !question.files && (question.canCreateFolders || entered.value === folder.value.path);
+  const canConfirm = computed(() => marked.value.size > 0 || (isSaving ? saveName.value.trim() !== "" : isFolderMeant()));
 
   async function confirm(): Promise<void> {
     const chosen = entries.value.filter(({ name }) => marked.value.has(name));
@@ -118,7 +125,7 @@ export function useFileChooser(
     const [target = folder.value.path] = paths;
     if (question.canCreateFolders) return answerWritable(target, target);
     if (paths.length > 0) answer(paths);
-    else if (question.folders && !question.files) answer([target]);
+    else if (isFolderMeant()) answer([target]);
   }
 
   /** The folder may be a stick that has been pulled out meanwhile, or one of the system's. */
