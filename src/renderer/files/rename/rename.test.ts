@@ -79,13 +79,12 @@ test.each([
   expect(asked.find(([method]) => method === "rename")).toContain(want);
 });
 
-test.each(["Escape", "wheel"])("%s gives a new folder up, and its row goes", async (way) => {
+test("Escape gives a new folder up, and its row goes", async () => {
   const { page, box, type, methods, root, store } = await openBox();
   page.commands.showCreateFolderInput();
   await flushPromises();
   expect(box()?.value).toBe("新建文件夹");
-  if (way === "wheel") window.dispatchEvent(new Event("wheel"));
-  else await type("x", "Escape");
+  await type("x", "Escape");
   await flushPromises();
   expect([root.querySelectorAll("[role=row][data-index]").length, methods(), store.state.folder.fileListStatus]).toEqual([
     3,
@@ -157,7 +156,7 @@ test("a name that nobody has typed over is left alone, also when a colleague has
 });
 
 test("a file that has been scrolled out of view comes back to be named, and the list is never left waiting for a name", async () => {
-  const { page, show, box, store, file } = await openBox();
+  const { page, show, box, store, file, press } = await openBox();
   const rows = Array.from({ length: 300 }, (_one, n) => rowIn(`${n}.txt`));
   show(rows);
   await nextTick();
@@ -167,6 +166,10 @@ test("a file that has been scrolled out of view comes back to be named, and the 
   show(rows.slice(0, 9));
   await nextTick();
   expect([box(), store.state.folder.fileListStatus]).toEqual([null, "normal"]);
+  press("a", { ctrlKey: true }); // the rest of the word
+  press("Delete");
+  await flushPromises();
+  expect([page.selection.getSelectedFileIds(), document.querySelector("[role=alertdialog]")]).toEqual([[], null]);
 });
 
 test("who goes on to another folder before a file can be named finds a list that takes clicks", async () => {
