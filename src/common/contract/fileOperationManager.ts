@@ -35,6 +35,9 @@ export type Replaceable = Readonly<Record<string, string>>;
 /** Names that were not replaced, for their files have changed since. Both stay. */
 export type Kept = { readonly kept: readonly string[] };
 
+/** By this machine's clock, and by the server's count of a space's changes as far as it is known here. */
+export type Moment = { readonly atMs: number; readonly change: number };
+
 type Onto = [fileIds: readonly string[], corpId: string, folderId: string, spaceId: string];
 
 /** Operations that go on while the member does something else. Files are named by the server's ids but where it says otherwise. */
@@ -42,11 +45,13 @@ export const FileOperationManager = {
   upload: new Call<(paths: readonly string[], spaceId: string, folderId: string, source: string) => Promise<void>>(making),
   /**
    * The new folder takes the old one's place and name when all of it is there. Else both stay, and the member hears of it; also when others
-   * have worked in the old one since `askedAt`, by `Date.now()`.
+   * have worked in the old one since the member was asked.
    */
   replaceFolder: new Call<
-    (replacedId: string, path: string, spaceId: string, folderId: string, source: string, askedAt: number) => Promise<void>
+    (replacedId: string, path: string, spaceId: string, folderId: string, source: string, asked: Moment) => Promise<void>
   >(making),
+  /** This one. The folder is on view. */
+  getMoment: new Call<(spaceId: string, folderId: string) => Promise<Moment>>(lasting),
   /** Uploads that have a row already, by its key. */
   uploadByFileItemIds: new Call<(ids: readonly number[], source: string) => Promise<void>>(lasting),
   download: new Call<(fileIds: readonly string[], folderPath: string) => Promise<void>>(lasting),

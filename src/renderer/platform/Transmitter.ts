@@ -1,6 +1,7 @@
 import { VersionState } from "@/common/constants/fileItem";
 import { pageChannels } from "@/common/constants/pageChannels";
 import type { Calls } from "@/common/contract/calls";
+import type { Moment } from "@/common/contract/fileOperationManager";
 import type { MissionOptions } from "@/common/contract/missionManager";
 import type { PageBridge } from "@/common/contract/pageBridge";
 import type { FileFilter } from "@/common/contract/shellModules";
@@ -179,8 +180,8 @@ export function createTransmitter({ bridge, invoke, getGlobal, Logic }: Road) {
       replacedId: string,
       path: string,
       { space_id, father_id }: Readonly<Record<"space_id" | "father_id", string>>,
-      askedAt: number,
-    ) => invoke("FileOperationManager.replaceFolder", replacedId, path, space_id, father_id, source, askedAt),
+      asked: Moment,
+    ) => invoke("FileOperationManager.replaceFolder", replacedId, path, space_id, father_id, source, asked),
 
     /** Uploads that have a row already, by its key. */
     uploadById: async (fileItemIds: readonly number[]): Promise<void> => {

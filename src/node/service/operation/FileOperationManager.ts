@@ -1,6 +1,6 @@
 import { MSG_OPERATION, OPERATION_STATUS } from "@/common/constants/transfers";
 import type { Calls, ServiceOf } from "@/common/contract/calls";
-import type { Kept, LeftOut, OperationRecord, Replaceable } from "@/common/contract/fileOperationManager";
+import type { Kept, LeftOut, Moment, OperationRecord, Replaceable } from "@/common/contract/fileOperationManager";
 import type { SseMessage } from "@/common/contract/sseMessages";
 import { foldName } from "@/common/foldName";
 import { DriveResult } from "@/common/wire/results";
@@ -30,7 +30,7 @@ export type OperationParts = {
   readonly signIn: Pick<SignIn, "tables" | "signal" | "onEnd">;
   readonly operator: Pick<FileOperator, "copy" | "move" | "delete" | "copyAndCutReplace">;
   readonly missions: TransferMissions;
-  readonly replacements: Pick<FolderReplacements, "begin" | "finish" | "giveUp" | "list" | "settle">;
+  readonly replacements: Pick<FolderReplacements, "begin" | "finish" | "getMoment" | "giveUp" | "list" | "settle">;
   readonly initiator: Pick<MissionInitiator, "uploadFilePaths" | "expectFolders">;
   readonly server: Pick<ServerWatch, "noteLoss" | "onReturn">;
   readonly request: Pick<FileListRequest, "fetch" | "fetchDirRecursively">;
@@ -101,16 +101,20 @@ export class FileOperationManager implements ServiceOf<"FileOperationManager"> {
   }
 
   async replaceFolder(
-    ...[replacedId, path, spaceId, folderId, source, askedAt]: Parameters<Calls["FileOperationManager.replaceFolder"]>
+    ...[replacedId, path, spaceId, folderId, source, asked]: Parameters<Calls["FileOperationManager.replaceFolder"]>
   ): Promise<void> {
     const replaced = await this.files.getFileItemByRemoteFileId(replacedId);
     if (!replaced) return this.upload([path], spaceId, folderId, source); // a colleague has removed it meanwhile
     const content = await listContent(path);
-    const { folderId: newId, replacement } = await this.parts.replacements.begin(replaced, path, askedAt);
+    const { folderId: newId, replacement } = await this.parts.replacements.begin(replaced, path, asked);
     const task = this.show(this.createUpload());
     task.replacementId = replacement?.id ?? 0;
     if (replacement) this.replacing.set(task.id, replacement);
     await task.uploadFiles(content, spaceId, newId, source);
+  }
+
+  getMoment(spaceId: string, folderId: string): Promise<Moment> {
+    return this.parts.replacements.getMoment(spaceId, folderId);
   }
 
   async uploadByFileItemIds(ids: readonly number[], source: string): Promise<void> {

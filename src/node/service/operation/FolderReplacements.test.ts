@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import { MSG_OPERATION, OPERATION_STATUS } from "@/common/constants/transfers";
-import type { OperationRecord } from "@/common/contract/fileOperationManager";
+import type { Moment, OperationRecord } from "@/common/contract/fileOperationManager";
 import type { MessageBox } from "@/common/contract/mainService";
 import { Vldiskfilecomm_EntryType, Vorlix_FileCreateFunc, Vorlix_NewFileMgrFunc as Func } from "@/common/wire/files";
 import { openMemberAt, type TestMember } from "@/node/service/member.fixture";
@@ -41,10 +41,14 @@ async function openSpace() {
   await member.RoomManager.getRoomListExceptTrashRoom({}, false);
   await member.lists.request.fetch(spaceId, spaceId);
   member.signIn.told.splice(0);
+  const ask = (): Promise<Moment> => member.FileOperationManager.getMoment(spaceId, spaceId);
   return {
+    ask,
     /** All that was made above is older. */
-    begin: (askedAt = Date.now() + 60_000) =>
-      member.FileOperationManager.replaceFolder(oldId, source, spaceId, spaceId, "Client", askedAt),
+    begin: async (asked?: Moment) => {
+      const moment = asked ?? { ...(await ask()), atMs: Date.now() + 60_000 };
+      await member.FileOperationManager.replaceFolder(oldId, source, spaceId, spaceId, "Client", moment);
+    },
     /** "folder/file" in small letters, but for folders that hold something. */
     paths: async (): Promise<readonly string[]> => {
       const entries = await member.control.filesOf(member.vid, spaceId);
@@ -58,6 +62,13 @@ async function openSpace() {
     },
     /** A colleague's. */
     putLater: () => member.control.putFile(member.vid, spaceId, "later.txt", Buffer.from("later"), { folderId: oldId }),
+    /** A folder with a file, as old as all else. Answers how a colleague moves it into the old one. */
+    prepareMove: async () => {
+      const id = await member.control.addFile(member.vid, spaceId, "别处", { kind });
+      await member.control.putFile(member.vid, spaceId, "moved.txt", Buffer.from("moved"), { folderId: id });
+      await member.lists.request.fetch(spaceId, spaceId);
+      return () => member.control.moveFile(member.vid, id, spaceId, oldId);
+    },
   };
 }
 const contentOf = (folder: string): readonly string[] => [`${folder}/a (2).txt`, `${folder}/a.txt`, `${folder}/深/b.txt`];
@@ -112,12 +123,33 @@ test.each([
 });
 
 test("what a colleague adds while the member is asked keeps the old folder", async () => {
-  const { begin, paths, putLater } = await openSpace();
+  const { ask, begin, paths, putLater } = await openSpace();
   await putLater();
-  await begin(Date.now() - 1_000);
+  await begin({ ...(await ask()), atMs: Date.now() - 1_000 });
   expect(boxNames()).toEqual(["资料 (2)"]);
   await expect.poll(paths, patience).toEqual(["资料/later.txt", "资料/old.txt", ...contentOf("资料 (2)")].sort());
 });
+
+test.each(["while the member is asked", "during the upload"])(
+  "what a colleague moves into the old folder %s keeps it",
+  async (when) => {
+    const { ask, begin, paths, prepareMove } = await openSpace();
+    const move = await prepareMove();
+    const asked = { ...(await ask()), atMs: Date.now() + 60_000 };
+    if (when === "during the upload") {
+      await holdUp();
+      await begin(asked);
+      await ended(FAIL);
+      await move();
+      await member.FileOperationManager.retry(card()!.id);
+    } else {
+      await move();
+      await begin(asked);
+    }
+    await expect.poll(boxNames, patience).toEqual(["资料 (2)"]);
+    expect(await paths()).toContain("资料/别处/moved.txt");
+  },
+);
 
 test("who closes the card of a failed replacement learns where the new content is", async () => {
   const { begin, paths } = await openSpace();

@@ -1,6 +1,7 @@
 import { readdir } from "node:fs/promises";
 import { join, relative } from "node:path";
 import { TurnQueue } from "@/node/lib/TurnQueue";
+import type { Moment } from "@/common/contract/fileOperationManager";
 import { foldName } from "@/common/foldName";
 import { Logger } from "@/common/logsink";
 import type { EventCenter } from "@/node/lib/serviceEvents";
@@ -38,24 +39,35 @@ export class FolderReplacements {
   }
 
   /**
-   * Makes the new folder: the server gives it a free name. What goes into it is up to the caller. `askedAt`: since when the member was
-   * asked, by this machine's clock. When others have worked in the old one since, it is not replaced, and the member hears of it.
+   * Makes the new folder: the server gives it a free name. What goes into it is up to the caller. When others have worked in the old one
+   * since the member was asked, it is not replaced, and the member hears of it.
    */
-  async begin(replaced: FileItem, path: string, askedAt: number): Promise<Begun> {
+  async begin(replaced: FileItem, path: string, asked: Moment): Promise<Begun> {
     const { signIn, operator } = this.parts;
     const { corpId } = signIn;
     const { file_id: replacedId, name } = replaced;
     const { file_id, ctime } = await operator.createDirectory(name, corpId, replaced.space_id, replaced.father_id);
-    const replacement = Object.assign(new FolderReplacement(), { corpId, file_id, replacedId, name, path });
+    const { atMs, change: knownChange } = asked;
+    const replacement = Object.assign(new FolderReplacement(), { corpId, file_id, replacedId, name, path, knownChange });
     await signIn.tables.folderReplacements.add(replacement);
-    const askedS = ctime - Math.ceil((Date.now() - askedAt) / 1000) - 1; // the server tells whole seconds
-    const hasChanged = await this.hasChangedSince(replaced, askedS).catch((error: unknown) => {
+    const askedS = ctime - Math.ceil((Date.now() - atMs) / 1000) - 1; // the server tells whole seconds
+    const hasChanged = await this.hasChangedSince(replaced, askedS, knownChange).catch((error: unknown) => {
       this.log.warn("what others do in a folder is not known", replacedId, error);
       return true;
     });
     if (!hasChanged) return { folderId: file_id, replacement };
     await this.keepBoth(replacement);
     return { folderId: file_id };
+  }
+
+  /** For `begin`, when the member is asked. Big spaces are known as far as the folder on view was listed. */
+  async getMoment(spaceId: string, folderId: string): Promise<Moment> {
+    const { files, rooms } = this.parts.signIn.tables;
+    const [last] = await files.getLastChanged(spaceId, 1);
+    const room = await rooms.getRoomByRoomId(spaceId);
+    const folder = await files.getFileItemByRemoteFileId(folderId);
+    const counts = [last?.seq_id, room?.fetchSeq, room?.dirReqSequence, folder?.dirReqSequence];
+    return { atMs: Date.now(), change: Math.max(...counts.map((count = 0) => Number(count))) };
   }
 
   /** Its upload has ended well. Never fails. */
@@ -103,22 +115,27 @@ export class FolderReplacements {
   private async exchange(replacement: FolderReplacement): Promise<void> {
     const { signIn, operator } = this.parts;
     const { files, folderReplacements } = signIn.tables;
-    const { corpId, file_id, replacedId, name } = replacement;
+    const { corpId, file_id, replacedId, name, knownChange } = replacement;
     const folder = await files.getFileItemByRemoteFileId(file_id);
     const old = await files.getFileItemByRemoteFileId(replacedId);
     if (folder && old?.father_id === folder.father_id && foldName(old.name) === foldName(name)) {
-      if (await this.hasChangedSince(old, folder.ctime)) return this.keepBoth(replacement);
+      if (await this.hasChangedSince(old, folder.ctime, knownChange)) return this.keepBoth(replacement);
       await operator.deleteReplaced([old.local_id!], corpId);
     }
     if (folder) await operator.rename(file_id, corpId, name);
     await folderReplacements.remove(replacement);
   }
 
-  /** The member has not seen what others have done in it meanwhile. Both times are the server's. */
-  private async hasChangedSince(folder: FileItem, timeS: number): Promise<boolean> {
+  /**
+   * The member has not seen what others have done in it meanwhile. Both times are the server's. What was moved there may be old, and only
+   * its change is new; of a folder with files perhaps that of the folder alone.
+   */
+  private async hasChangedSince(folder: FileItem, timeS: number, knownChange: number): Promise<boolean> {
     await this.parts.request.fetchDirRecursively(folder.local_id!, true);
-    const entries = await this.parts.signIn.tables.files.getFieldsOfEntriesInside(["mtime"], folder);
-    return entries.some(({ mtime }) => mtime > timeS);
+    const { files } = this.parts.signIn.tables;
+    const entries = await files.getFieldsOfEntriesInside(["mtime", "seq_id"], folder);
+    if (entries.some(({ mtime }) => mtime > timeS)) return true;
+    return [...entries, ...(await files.getFoldersOfSubtree(folder))].some(({ seq_id }) => Number(seq_id) > knownChange);
   }
 
   private async keepBoth(replacement: FolderReplacement): Promise<void> {

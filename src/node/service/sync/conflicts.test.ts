@@ -238,7 +238,8 @@ test("an edit that is not up stays when something else takes the place of its fi
   mkdirSync(join(dropped, "plans"));
   writeFileSync(join(dropped, "plans/b.txt"), "new b");
   await delay(3_500); // or what is in the folder would seem to have changed meanwhile
-  await operations.replaceFolder(plans!.file_id, join(dropped, "plans"), spaceId, swap.file_id, "Client", Date.now());
+  const asked = await operations.getMoment(spaceId, swap.file_id);
+  await operations.replaceFolder(plans!.file_id, join(dropped, "plans"), spaceId, swap.file_id, "Client", asked);
   await expect.poll(() => readFileSync(at("swap/plans/b.txt"), "utf8"), patience).toBe("new b");
   await settle(member);
   const found = readdirSync(at("swap"), { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());

@@ -11,6 +11,7 @@ async function openFolder(there: readonly FileRow[], answers: Answers = {}) {
   const opened = await openOperations([], {
     answer(method, args) {
       const [, name = ""] = method.split(".");
+      if (name === "getMoment") return { atMs: 1, change: 1 };
       if (name !== "getNamesakes") return answers[name];
       const [folderId, names] = args as [string, readonly string[]];
       const wanted = names.map((one) => one.toLowerCase());

@@ -1,4 +1,5 @@
 import { defineAsyncComponent } from "vue";
+import type { Moment } from "@/common/contract/fileOperationManager";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { FileType } from "@/renderer/items/DriveConstants";
 import { useDialogs, useMessages } from "@/renderer/components/overlay/overlays";
@@ -75,7 +76,7 @@ export function useUploads({ folder }: Pick<FilesPage, "folder">) {
     return pairs;
   }
 
-  async function replace(pairs: Replacing, others: Paths, place: CommonParams, askedAt: number): Promise<void> {
+  async function replace(pairs: Replacing, others: Paths, place: CommonParams, asked: Moment): Promise<void> {
     const [files, folders] = [[...pairs].filter(([, file]) => !isDir(file)), [...pairs].filter(([, file]) => isDir(file))];
     const changes = files.flatMap(([{ path: filePath }, { fileItemId, fileId: replacedStoreId }]) =>
       fileItemId === undefined ? [] : { fileItemId, filePath, replacedStoreId },
@@ -83,7 +84,7 @@ export function useUploads({ folder }: Pick<FilesPage, "folder">) {
     if (changes.length > 0) await Transmitter.updateUploadMission(changes);
     await Transmitter.uploadById(changes.map(({ fileItemId }) => fileItemId));
     await Transmitter.uploadByPath(others, place);
-    for (const [{ path }, { id }] of folders) await Transmitter.replaceFolder(id, path, place, askedAt);
+    for (const [{ path }, { id }] of folders) await Transmitter.replaceFolder(id, path, place, asked);
   }
 
   async function upload(given: Paths, place: CommonParams): Promise<void> {
@@ -100,7 +101,8 @@ export function useUploads({ folder }: Pick<FilesPage, "folder">) {
       else await Transmitter.uploadByPath(paths, place);
       return;
     }
-    const askedAt = Date.now();
+    const asked = await Api.getMoment(place.space_id, place.father_id);
+    if (!asked) throw new Error("nobody could tell later what was changed meanwhile");
     const answer = await ask([...pairs.values()]);
     if (answer === "keep") await Transmitter.uploadByPath(paths, place);
     if (answer !== "replace") return;
@@ -109,7 +111,7 @@ export function useUploads({ folder }: Pick<FilesPage, "folder">) {
       pairs,
       paths.filter((path) => !replacing.has(path)),
       place,
-      askedAt,
+      asked,
     );
   }
 

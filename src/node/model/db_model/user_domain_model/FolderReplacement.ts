@@ -9,6 +9,8 @@ export class FolderReplacement {
   name = "";
   /** Where the new one comes from on this machine. */
   path = "";
+  /** The last change of the space that was known here when the member chose this. */
+  knownChange = 0;
   /** What is left to do can be done without the folder on this machine. */
   isWhole = false;
 }
