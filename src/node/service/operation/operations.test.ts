@@ -410,7 +410,10 @@ test("a copy that has broken off comes with what a colleague has saved since", a
   await FileOperationManager.download([fileId], target);
   await ended(FAIL);
   await control.putVersion(colleague, fileId, Buffer.from("the newer one"));
-  await rowsOf();
+  await control.behave();
+  await control.misbehave({ peer: "drive", name: "disk/newfilemgr", misdeed: { kind: "status", status: 503 } });
+  await FileOperationManager.retry(lastRecord()!.id); // nobody can say which version is the newest
+  expect(lastRecord()).toMatchObject({ fileStatus: FAIL });
   await control.behave();
   await FileOperationManager.retry(lastRecord()!.id);
   await ended(SUCCESS);

@@ -157,12 +157,13 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
     const wanted = toList(ids);
     if (wanted.length === 0) return this.log.warn("nothing to start", label);
     await this.setupMissions();
-    await this.renewReplaced(wanted);
+    const waiting = await this.renewReplaced(wanted);
     if (this.find(wanted).length === 0)
       throw new Error(`missionManager should call .add() method first ${wanted.slice(0, 10).join()}`);
     const missions = await this.inHand(wanted, undefined, (found) => {
       const idle = found.filter(
-        (mission) => !this.engines.has(mission) && !mission.isDownloadSuccess() && !mission.isUploadSuccess(),
+        (mission) =>
+          !waiting.has(mission) && !this.engines.has(mission) && !mission.isDownloadSuccess() && !mission.isUploadSuccess(),
       );
       for (const mission of idle) this.engines.take(mission, idle.length > mostSingle);
       return idle;
@@ -425,17 +426,21 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
     await this.columns.fastResetAllFileItemTransiformSubState("MissionManager:tryToStopAllMissionsAndReset");
   }
 
-  /** The server gives only the newest version. Of downloads that had come too late for theirs, the rows may know that by now. */
-  private async renewReplaced(ids: readonly number[]): Promise<void> {
+  /**
+   * The server gives only the newest version. Of downloads that had come too late for theirs, the rows may know that by now. Answers copies
+   * for the member that stay as they are, for they could be of an old version.
+   */
+  private async renewReplaced(ids: readonly number[]): Promise<ReadonlySet<MissionItem>> {
     const { GET_URL_FAIL } = DownloadError;
     const downloads = this.find(ids).filter((mission) => mission.isDownload());
     const hasBrokenOff = ({ state: { step } }: MissionItem): boolean => step === "failed" || step === "stopped";
     const copies = downloads.filter((mission) => mission.isSaveAsMission && hasBrokenOff(mission));
-    if (copies.length > 0) await this.copies.renew(copies.map(({ fileItemId }) => fileItemId));
+    const areClear = copies.length === 0 || (await this.copies.renew(copies.map(({ fileItemId }) => fileItemId)));
+    const waiting = new Set(areClear ? [] : copies);
     const refused = downloads.filter(
       (mission) => mission.isDownloadFail() && !mission.isSaveAsMission && mission.transmitErrorCode === GET_URL_FAIL,
     );
-    if (refused.length === 0) return;
+    if (refused.length === 0) return waiting;
     const rows = await this.files.getFileItemById(refused.map(({ fileItemId }) => fileItemId));
     const current = new Map(rows.map((row) => [row.local_id, row.store_id]));
     for (const { fileItemId: id, storeId, isBulk, ...mission } of refused) {
@@ -443,6 +448,7 @@ export class MissionManager extends Events<MissionEvents> implements ServiceOf<"
       const { autoOpenAfterDownload: openAfterDownload, autoQuickLookAfterDownload: quickLookAfterDownload } = mission;
       await this.add(id, { isBulk, openAfterDownload, quickLookAfterDownload }, "replaced");
     }
+    return waiting;
   }
 
   private find(ids: readonly number[]): MissionItem[] {

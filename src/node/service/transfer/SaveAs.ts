@@ -11,13 +11,14 @@ import type { UserTables } from "@/node/model/db_model/user_domain_model";
 import { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { FileUtils } from "@/node/service/disk/FileUtils";
 import type { FolderLists } from "@/node/service/transfer/FolderDownload";
+import { isRefusal, isUnanswered } from "@/node/service/rest/HttpError";
 import { SavePlaceError } from "@/node/service/transfer/SavePlaceError";
 import { saveAsMark } from "@/node/service/transfer/MissionRepair";
 
 export type SaveAsParts = {
   readonly disk: Pick<FileUtils, "copyPath" | "exists" | "findFreePath" | "giveFreely" | "taken">;
-  readonly tables: Pick<UserTables, "files">;
-  readonly lists: Pick<FolderLists, "fetchDirRecursively" | "findPlaces">;
+  readonly tables: Pick<UserTables, "files" | "rooms">;
+  readonly lists: Pick<FolderLists, "fetch" | "fetchDirRecursively" | "findPlaces">;
 };
 
 type Transfers = {
@@ -143,9 +144,19 @@ export class SaveAs {
     this.transfers.start(added, "SaveAs").catch((error: unknown) => this.log.error("copies do not begin", error));
   }
 
-  /** No list renews the rows of copies. Those that have broken off begin anew where their files have another version by now. */
-  async renew(ids: readonly number[]): Promise<void> {
+  /**
+   * No list renews the rows of copies. Those that have broken off begin anew where their files have another version by now. False when the
+   * server can't say whether they have.
+   */
+  async renew(ids: readonly number[]): Promise<boolean> {
     const { files } = this.parts.tables;
+    try {
+      await this.listAgain((await files.getFileItemById(ids)).map(({ file_id }) => file_id));
+    } catch (error) {
+      if (!isUnanswered(error)) throw error;
+      this.log.warn("copies wait for the server", ids.length, error);
+      return false;
+    }
     const copies = await files.getFileItemById(ids);
     const originals = await files.getFileItemByRemoteFileIds(copies.map(({ file_id }) => file_id));
     const byId = new Map(originals.map((row) => [row.file_id, row]));
@@ -155,10 +166,25 @@ export class SaveAs {
       if (!original?.store_id || original.store_id === copy.store_id) continue;
       outdated.push(Object.assign(copy, Object.fromEntries(contentColumns.map((name) => [name, original[name]]))));
     }
-    if (outdated.length === 0) return;
+    if (outdated.length === 0) return true;
     await files.updateColumns(outdated, contentColumns);
     const keys = outdated.map(({ local_id }) => local_id!);
     await this.transfers.add(keys, copyOptions, "SaveAs");
+    return true;
+  }
+
+  /** After a break of the line nothing has told yet what colleagues have saved meanwhile. */
+  private async listAgain(fileIds: readonly string[]): Promise<void> {
+    const { tables, lists } = this.parts;
+    const listed = new Set<string>();
+    for (const { space_id, father_id } of await tables.files.getFileItemByRemoteFileIds(fileIds)) {
+      const place = (await tables.rooms.getPageRequestByRoomId(space_id)) ? father_id : space_id;
+      if (listed.has(place)) continue;
+      listed.add(place);
+      await lists.fetch(space_id, place).catch((error: unknown) => {
+        if (!isRefusal(error)) throw error; // the download will be told why
+      });
+    }
   }
 
   /** Whether there was a copy to take. It is whole before it has its name. */
