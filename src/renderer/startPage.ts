@@ -21,6 +21,7 @@ import { moniter } from "@/renderer/platform/moniter";
 import { createOwnWindow } from "@/renderer/platform/ownWindow";
 import { createPlatform, platformKey, type Platform } from "@/renderer/platform/platform";
 import { createPreloadAdapter, preloadAdapterKey } from "@/renderer/platform/PreloadAdapter";
+import { restUnseen } from "@/renderer/platform/restUnseen";
 import { hideNeedlessTooltips } from "@/renderer/platform/tooltips";
 import { storeKey } from "@/renderer/platform/useStore";
 import { templateFilters } from "@/renderer/templateFilters";
@@ -70,6 +71,7 @@ export async function startPage(root: Component): Promise<Page> {
   app.onUnmount(links.onOwnAddress((address) => void schemaAdpterOf(app).schemaAdpterUtils.handleLink(address)));
   app.onUnmount(watchDirectionSigns(document));
   app.onUnmount(hideNeedlessTooltips(document));
+  app.onUnmount(restUnseen(document));
   const logger = new Logger("renderer/startPage");
   app.config.errorHandler = (error, _component, where) => logger.error(where, error);
   startFaultReports(app, bridge.facts, () => platform.getGlobal("pageFaults"));
