@@ -113,6 +113,7 @@ export async function createDesktop(options: DesktopOptions): Promise<ChromiumDe
       return true;
     },
     stopListening: () => profileLock.stopListening(),
+    listenAgain: () => profileLock.listenAgain(),
     release: () => profileLock.release(),
   };
   const cleanup = new Cleanup();

@@ -72,6 +72,8 @@ class MemoryMachine implements Machine {
 class MemoryLock implements InstanceLock {
   isTakenByOther = false;
   private onSecondStart: ((args: readonly string[]) => void) | undefined;
+  private isListening = true;
+  private readonly waiting: Array<readonly string[]> = [];
 
   async take(_args: readonly string[], onSecondStart: (args: readonly string[]) => void): Promise<boolean> {
     if (!this.isTakenByOther) this.onSecondStart = onSecondStart;
@@ -80,11 +82,17 @@ class MemoryLock implements InstanceLock {
 
   /** What the user does when he starts the program again. */
   startAgain(...args: string[]): void {
-    this.onSecondStart?.(args);
+    if (this.isListening) this.onSecondStart?.(args);
+    else this.waiting.push(args);
   }
 
   stopListening(): void {
-    this.onSecondStart = undefined;
+    this.isListening = false;
+  }
+
+  async listenAgain(): Promise<void> {
+    this.isListening = true;
+    for (const args of this.waiting.splice(0)) this.onSecondStart?.(args);
   }
 
   release(): void {

@@ -29,6 +29,11 @@ test("a second start hands over its arguments; one during the quit waits and tak
   const taken = third.take([], vi.fn());
   setTimeout(() => first.release(), 150);
   expect(await taken).toBe(true);
+
+  third.stopListening();
+  const handedOver = second.take([], vi.fn());
+  setTimeout(() => void third.listenAgain(), 150); // the quit is called off
+  expect(await handedOver).toBe(false);
   third.release();
   expect(readdirSync(profile)).toEqual(["instance.lock"]);
 });
@@ -105,12 +110,20 @@ test("a quit runs its steps in order, and neither a hung nor a failing one stops
   expect(desktop.faults.map(String)).toEqual(["Error: a before-quit handler took longer than 50 ms", "Error: fails"]);
 });
 
-test("a cancelled quit leaves everything as it was, and can be asked for again", async () => {
+test("a cancelled quit leaves everything as it was, tells of starts meanwhile, and can be asked for again", async () => {
   const desktop = createMemoryDesktop();
   const window = desktop.windows.create({});
-  const undo = desktop.app.on("beforeQuit", (event) => event.cancel());
+  await desktop.app.takeSingleInstanceLock();
+  const told = vi.fn();
+  desktop.app.on("secondStart", told);
+  const undo = desktop.app.on("beforeQuit", async (event) => {
+    desktop.lock.startAgain("nimbra://a");
+    await desktop.settled();
+    expect(told).not.toHaveBeenCalled();
+    event.cancel();
+  });
   desktop.app.quit();
-  await desktop.settled();
+  await expect.poll(() => told.mock.calls).toEqual([[["nimbra://a"]]]);
   expect([window.isDestroyed(), desktop.machine.exitCode]).toEqual([false, undefined]);
   undo();
   desktop.app.quit();

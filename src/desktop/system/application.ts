@@ -156,12 +156,12 @@ export class Application implements App {
 
   private async leave(): Promise<void> {
     let isCancelled = false;
+    this.lock.stopListening(); // who starts the program now wants it to be there afterwards
     await this.events.emitInOrder("beforeQuit", { cancel: () => (isCancelled = true) });
     if (isCancelled) {
       this.isQuitting = false;
-      return;
+      return this.lock.listenAgain();
     }
-    this.lock.stopListening();
     await this.step("closing the windows", () => this.host.closeWindows());
     await this.step("a will-quit handler", () => this.events.emit("willQuit"));
     await this.step("ending the browser", () => this.host.end());

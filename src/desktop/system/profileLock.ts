@@ -10,6 +10,8 @@ export interface InstanceLock {
   take(args: readonly string[], onSecondStart: (args: readonly string[]) => void): Promise<boolean>;
   /** From now on further starts wait until the lock is free instead of handing over. */
   stopListening(): void;
+  /** They hand over again, also those that wait. */
+  listenAgain(): Promise<void>;
   release(): void;
 }
 
@@ -24,12 +26,13 @@ export class ProfileLock implements InstanceLock {
   private readonly lock: FileLock;
   private folder = -1;
   private server: Server | undefined;
+  private onSecondStart: (args: readonly string[]) => void = () => {};
 
   constructor(
     private readonly profile: string,
     private readonly reportFault: (error: unknown) => void,
-    /** Longer than an ordinary quit takes: a start right after it then gets the lock. */
-    private readonly limitMs = 20_000,
+    /** Longer than a quit takes in which some steps hang: a start meanwhile then gets the lock. */
+    private readonly limitMs = 40_000,
   ) {
     this.lock = new FileLock(join(profile, "instance.lock"));
   }
@@ -50,7 +53,8 @@ export class ProfileLock implements InstanceLock {
       await sleep(100);
     }
     process.once("exit", () => this.release());
-    await this.listen(onSecondStart);
+    this.onSecondStart = onSecondStart;
+    await this.listenAgain();
     return true;
   }
 
@@ -74,12 +78,16 @@ export class ProfileLock implements InstanceLock {
     return `/proc/self/fd/${this.folder}/instance.sock`;
   }
 
-  private async listen(onSecondStart: (args: readonly string[]) => void): Promise<void> {
+  async listenAgain(): Promise<void> {
     const path = this.socketPath();
     rmSync(path, { force: true });
-    const server = createServer({ allowHalfOpen: true }, (socket) => {
-      receive(socket).then(onSecondStart).catch(this.reportFault);
-    });
+    const take = async (socket: Socket): Promise<void> => {
+      const args = await receive(socket);
+      if (this.server !== server) return void socket.destroy(); // without an answer it waits like those who come later
+      socket.end("taken");
+      this.onSecondStart(args);
+    };
+    const server = createServer({ allowHalfOpen: true }, (socket) => void take(socket).catch(this.reportFault));
     this.server = server;
     await new Promise<void>((resolve, reject) => {
       server.once("error", reject);
@@ -109,7 +117,6 @@ async function receive(socket: Socket): Promise<readonly string[]> {
     socket.destroy();
     throw new Error("a second start sent no list of arguments");
   }
-  socket.end("taken");
   return args;
 }
 
