@@ -13,6 +13,7 @@ const triedKey = "hadTryToUpdateVersion";
 const firstPages: Readonly<Record<string, string>> = {
   nimbra: "nimbralocal://public.action/openhomepage",
   lettrio: "nimbralocal://public.action/openlettriolistpage",
+  blackboard: "chalkra://public.action/openmain",
 };
 
 type HotUpdateNeeds = {
