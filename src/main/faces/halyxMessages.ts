@@ -2,6 +2,7 @@ import { DispatcherType, type Action } from "@/common/dispatcher/DispatcherType"
 import type { PreloadedDocument } from "@/common/contract/documentServices";
 import type { HalyxVidReply } from "@/common/contract/mainService";
 import { Logger } from "@/common/logsink";
+import { onMemberLeft } from "@/main/account/onMemberLeft";
 import { parseSchemeUrl, type SchemeUrl } from "@/common/schemeUrl";
 import type { LinkRecord } from "@/main/halyx/HalyxSocket";
 import { broadcast } from "@/main/windows/broadcast";
@@ -53,6 +54,7 @@ export function listenToHalyx(shell: Shell): void {
     });
   };
 
+  onMemberLeft(shell, () => halyx.forgetServer());
   transport.onLink((isOnline) => {
     shell.account.setHalyxOnline(isOnline);
     broadcast(desktop, "HalyxAppOnlineChange", isOnline);

@@ -156,9 +156,13 @@ test("nothing is said in a folder that others may enter", async () => {
   expect(received).toEqual([]);
 });
 
-test("the server's address is asked again only after three seconds", async () => {
+test("the server's address is asked again only after three seconds, and without Halyx the last one holds for that member", async () => {
   let asked = 0;
-  await startHalyx((request, say) => say(reply(request), { ret: 0, data: { nimbra_admin_port: ++asked } }));
+  let isEnding = false;
+  await startHalyx((request, say) => {
+    if (isEnding) say(`${reply(request)}-error`, "no answer");
+    else say(reply(request), { ret: 0, data: { nimbra_admin_port: ++asked } });
+  });
   const halyx = connect();
   const now = vi.spyOn(Date, "now");
   undos.push(() => now.mockRestore());
@@ -168,6 +172,11 @@ test("the server's address is asked again only after three seconds", async () =>
     ports.push(await halyx.halyx_getHalyxAdminServerConfig(true));
   }
   expect(ports).toMatchObject([{ nimbra_admin_port: 1 }, { nimbra_admin_port: 1 }, { nimbra_admin_port: 2 }]);
+  now.mockReturnValue(20_000);
+  isEnding = true;
+  expect(await halyx.halyx_getHalyxAdminServerConfig(true)).toMatchObject({ nimbra_admin_port: 2 });
+  halyx.forgetServer();
+  expect(await halyx.halyx_getHalyxAdminServerConfig(true)).toBe("");
 });
 
 test("pages hear a message of Halyx until they end it or end themselves, and read what another client has enciphered", async () => {

@@ -48,6 +48,7 @@ export class AppConnectionManager extends HalyxRequests implements ShellModule<"
   private language: Language | undefined;
   private ownLanguage: Language | undefined;
   private serverConfig: { readonly askedAtMs: number; readonly reply: Reply<AdminServerConfig> } | undefined;
+  private lastServer: AdminServerConfig | undefined;
 
   constructor(
     transport: HalyxTransport,
@@ -159,11 +160,14 @@ export class AppConnectionManager extends HalyxRequests implements ShellModule<"
     });
   }
 
-  /** Where the company's drive server is. */
+  /**
+   * Where the company's drive server is. While Halyx is silent its last good answer holds: a local service that starts then has no other
+   * way to learn it.
+   */
   async halyx_getHalyxAdminServerConfig(wantsResult = false): Promise<AdminServerConfig | "" | undefined> {
     const own = await this.facts.ownDrive();
     if (own) return wantsResult ? own : undefined;
-    return await this.askSettings("halyx_getHalyxAdminServerConfig", wantsResult, async () => {
+    const answer = await this.askSettings("halyx_getHalyxAdminServerConfig", wantsResult, async () => {
       const askedAtMs = Date.now();
       if (!this.serverConfig || askedAtMs - this.serverConfig.askedAtMs > serverConfigLifeMs) {
         const reply = await this.winEventPromise<Reply<AdminServerConfig>>(
@@ -172,9 +176,16 @@ export class AppConnectionManager extends HalyxRequests implements ShellModule<"
           { timeout: settingLimitMs },
         );
         this.serverConfig = { askedAtMs, reply };
+        if (reply.ret === 0) this.lastServer = reply.data;
       }
       return this.serverConfig.reply.ret === 0 ? this.serverConfig.reply.data : undefined;
     });
+    return answer === "" ? (this.lastServer ?? "") : answer;
+  }
+
+  /** Another company may have another one, which must not get the session of the first. */
+  forgetServer(): void {
+    this.serverConfig = this.lastServer = undefined;
   }
 
   /** Settings are wished for, never needed: a failure answers the empty text. */
