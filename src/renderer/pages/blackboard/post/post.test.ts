@@ -192,6 +192,7 @@ test.each([
   ["整理了一份**常见问题**，`x_1` _三成_", "整理了一份常见问题，x_1 三成"],
   ["\n> 先让它对，再让它快\n同意。", "先让它对，再让它快"],
   ["- 登录\n- 同步", "登录"],
+  ["10. 8 月预算 3*4*5 万\n11. 其他", "10. 8 月预算 3*4*5 万"],
   ["snake_case_name **未完", "snake_case_name **未完"],
 ])("in one line %j reads %j", (content, summary) => {
   expect(postSummaryFirstLine(samplePost({ content_json: { messages: [richText(content)] } }), (text) => text)).toBe(summary);

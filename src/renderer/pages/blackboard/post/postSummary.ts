@@ -17,7 +17,8 @@ function textOf(node: ContentNode, translate: Translate): string {
     case "element":
     case "link": {
       const text = node.children.map((child) => textOf(child, translate)).join("");
-      return node.kind === "element" && !withinLine.has(node.tag) ? `${text}\n` : text;
+      if (node.kind === "link" || withinLine.has(node.tag)) return text;
+      return `${node.value === undefined ? "" : `${node.value}. `}${text}\n`;
     }
     case "comment":
       return node.text;
