@@ -169,6 +169,17 @@ test("a tab of the insert panel stays under the pointer whatever it lists", asyn
   }
 });
 
+test("an address that is pasted over a word makes a link of it, and the sentence goes on", async () => {
+  const { page } = gallery;
+  await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
+  await page.evaluate("navigator.clipboard.writeText('https://a.example/x')");
+  await type("see here");
+  await press("Control+Shift+ArrowLeft", "Control+V");
+  await type(" today");
+  expect(await text().innerText()).toBe("see here today");
+  expect(await text().locator("a").innerText()).toBe("here");
+});
+
 /** Pictures and lines from top to bottom. */
 const blocks = () =>
   text().evaluate(({ children }) =>

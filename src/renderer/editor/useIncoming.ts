@@ -1,6 +1,7 @@
 import type { Editor } from "@tiptap/core";
 import { Slice } from "@tiptap/pm/model";
-import type { EditorProps } from "@tiptap/pm/view";
+import { TextSelection } from "@tiptap/pm/state";
+import type { EditorProps, EditorView } from "@tiptap/pm/view";
 import { useMessages } from "@/renderer/components/overlay/overlays";
 import { placeAt, setCaret } from "@/renderer/editor/documentCommands";
 import type { Put } from "@/renderer/editor/uploads/awaitArrival";
@@ -17,6 +18,13 @@ import { useAnnouncedFiles } from "@/renderer/files/drag/useAnnouncedFiles";
 const isPicture = ({ type }: File): boolean => type.startsWith("image/");
 
 const hasFolder = ({ items }: DataTransfer): boolean => [...items].some((item) => item.webkitGetAsEntry()?.isDirectory);
+
+/** An address that is pasted over a text makes a link of it. The library leaves that selected: the next letter would take its place. */
+function leaveSelection(view: EditorView): void {
+  const { selection, doc, tr } = view.state;
+  if (selection instanceof TextSelection && !selection.empty)
+    view.dispatch(tr.setSelection(TextSelection.create(doc, selection.to)));
+}
 
 /** What is dropped into a text or pasted, as far as it is more than text. */
 export function useIncoming(
@@ -92,6 +100,7 @@ export function useIncoming(
       const isOurs = html.includes("data-pm-slice"); // of an editor
       if (isOurs || (textContent || clipboardData.getData("text/plain")).trim() !== "") {
         tellLeftOut(html, slice);
+        queueMicrotask(() => view.isDestroyed || leaveSelection(view)); // once the library has pasted it
         return false;
       }
       // Only now can they be read.
