@@ -37,7 +37,7 @@ export function useBoardVisits(): void {
     await actions.afterLatestPosts();
     if (idOf(route) === id) quietly(isUnread ? tellSeen(id) : report(id, onTheWayIn));
   }
-  /** The places that concern the member stay marked until they go. */
+  /** Mentions of the member and answers to them stay marked until they go. */
   async function tellSeen(id: string): Promise<void> {
     showRead(id);
     await report(id, onTheWayIn);
@@ -69,6 +69,7 @@ export function useBoardVisits(): void {
 
   let pause: ReturnType<typeof setTimeout> | undefined;
   function noteNews(): void {
+    if (!idOf(route)) return;
     hasNews = true;
     clearTimeout(pause);
     if (inUseSince < Infinity) pause = setTimeout(() => quietly(tellSeen(idOf(route))), pauseMs);
@@ -87,7 +88,10 @@ export function useBoardVisits(): void {
     hasNews = false;
     showRead(id);
     const telling = state.disabledEraseUnread ? tellSeen(id) : tellRead(id);
-    telling.catch(() => (hasNews = true));
+    telling.then(
+      () => hasNews || showRead(id), // a list of boards from before may have come meanwhile
+      () => (hasNews = true),
+    );
   }
   function noteUse(): void {
     const isInUse = isWindowInUse();
