@@ -111,6 +111,18 @@ test("keys mean the file with the ring: after a new name, and after a deletion t
   expect(await question.count()).toBe(0);
 });
 
+test("keys that follow the name of a new folder mean that folder, however long the server takes", async (context) => {
+  const { mainWindow: page, control } = await startForTest(context);
+  await rowOf(page, "合同").click(byHand);
+  await control.misbehave({ ...changes, misdeed: { kind: "delay", delayMs: 500 } });
+  await page.keyboard.press("Control+Shift+N");
+  await nameBox(page).fill("甲");
+  for (const key of ["Enter", "Delete", "Enter"]) await page.keyboard.press(key, byHand);
+  await page.getByRole("alertdialog").getByText("确认删除“甲”？").waitFor();
+  await page.keyboard.press("Escape");
+  expect(await namesIn(page)).toEqual(expect.arrayContaining(["合同", "甲"]));
+});
+
 test("the menu beside the files pastes what another program has copied", async (context) => {
   const { mainWindow: page, profile } = await startForTest(context);
   await rowOf(page, "合同").waitFor();

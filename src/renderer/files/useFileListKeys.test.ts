@@ -12,6 +12,7 @@ async function openList(focusArea = "fileList") {
     getSelectedFileList: () => [file],
     fileOperationClick: (key) => called.push(key),
     isContextMenuShowed: () => false,
+    isWaiting: () => false,
     chooseMarked: () => {},
   };
   const actions = new Proxy(given, {

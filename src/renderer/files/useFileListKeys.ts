@@ -37,6 +37,8 @@ export type FileListActions<Folder extends { readonly id: string }> = Readonly<
   readonly closePreviewFile: () => unknown;
   readonly toggleSearchArea?: () => unknown;
   readonly isContextMenuShowed?: () => boolean;
+  /** A key is still to act. */
+  readonly isWaiting?: () => boolean;
   readonly showContextMenu?: () => unknown;
 };
 
@@ -165,6 +167,7 @@ export function useFileListKeys<Folder extends { readonly id: string }>(
         fileKeyBoard.bind(combination, (event) => {
           if (!isMeant(event, combination)) return;
           event.preventDefault(); // not before: a focused button needs its space key
+          if (actions.isWaiting?.()) return;
           if (!event.repeat || walkingKeys.test(combination)) void act(event, combination);
         });
   }

@@ -1,4 +1,5 @@
 import { computed, onActivated, onDeactivated, useTemplateRef, watch } from "vue";
+import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { useBus } from "@/renderer/bus/bus";
 import type { FolderView } from "@/renderer/files/folder/FolderView";
 import type { FileListHandle, FileListViewType } from "@/renderer/files/list/FileListProps";
@@ -93,7 +94,7 @@ export function useFilesOnView({
   if (focusAreaName !== "lettrio") useConflictAlerts(view); // each window hears of them, and one tells
   const { readAgain = async () => {} } = files;
   const refuse = useRefusal();
-  const rename = useRename({ view, selection, actions, list, changeRows, readAgain });
+  const rename = useRename({ view, selection, actions, list, changeRows, readAgain, standOn: (row) => chosen.select([], row) });
 
   let dragFromInside = false;
   const commands = useFileCommands({
@@ -118,12 +119,26 @@ export function useFilesOnView({
   const page: FilesPage = { view, folder, selection, actions, commands };
   provideFilesPage(page);
 
-  /** After "select all" what follows is meant for all files, also for those that are still being read. */
-  const withAll = (act: () => unknown) => async (): Promise<void> => {
-    const meant = folderId();
-    await selection.whenComplete();
-    if (folderId() === meant) await act();
+  /** The row of a new folder for which a key waits. What is typed meanwhile would be for what that key brings. */
+  let awaited: UIFileItem["fileItemId"];
+  /** Right after its name has been typed, keys mean a folder that the server is still making: they act once it is there. */
+  const whenThere = (act: () => unknown) => (): unknown => {
+    const { value: cursor } = chosen.cursor;
+    const made = rename.making.get(cursor);
+    if (!made || selection.checkHasFileSelected() || !list()?.isCursorSeen()) return act();
+    awaited = cursor;
+    return made.then((id) => {
+      awaited = undefined;
+      return id !== "" && selection.getSelectedFileIds().join() === id && act();
+    });
   };
+  /** After "select all" what follows is meant for all files, also for those that are still being read. */
+  const withAll = (act: () => unknown) =>
+    whenThere(async () => {
+      const meant = folderId();
+      await selection.whenComplete();
+      if (folderId() === meant) await act();
+    });
   function changeViewType(viewType: FileListViewType): void {
     if (viewType === host.viewType()) return;
     selection.resetSelectdFileList();
@@ -160,6 +175,9 @@ export function useFilesOnView({
   const keys = useFileListKeys(
     {
       ...moves,
+      selectRight: whenThere(moves.selectRight),
+      toggleSelectPrevious: whenThere(moves.toggleSelectPrevious),
+      toggleSelectFollowing: whenThere(moves.toggleSelectFollowing),
       chooseMarked,
       toggleSelectAll: selection.toggleSelectAll,
       duplicate: withAll(keyboard.duplicate),
@@ -180,7 +198,8 @@ export function useFilesOnView({
         void Logic.closePreviewFile().catch((error: unknown) => logger.warn("the preview could not be closed", error)),
       toggleSearchArea: host.toggleSearchArea,
       isContextMenuShowed: menu.isShown,
-      showContextMenu: showMenuByKey,
+      isWaiting: () => awaited !== undefined && awaited === chosen.cursor.value,
+      showContextMenu: whenThere(showMenuByKey),
     },
     { directory: files.directory, currentFileListViewType: host.viewType, list: () => list()?.element, focusAreaName },
   );

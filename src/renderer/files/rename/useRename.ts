@@ -16,10 +16,12 @@ type RenameHost = Pick<FilesPage, "view" | "selection" | "actions"> & {
   readonly changeRows: FolderView["changeRows"];
   /** Shows what has been made. */
   readonly readAgain: () => Promise<void>;
+  /** Puts the keyboard on a row; nothing is chosen then. */
+  readonly standOn: (fileItemId: number) => void;
 };
 
 /** Names files and makes folders in their place in the list. `rows` has those of new folders first. */
-export function useRename({ view, selection, actions, list, changeRows, readAgain }: RenameHost) {
+export function useRename({ view, selection, actions, list, changeRows, readAgain, standOn }: RenameHost) {
   const store = useStore();
   const createNewFolderRow = useNewFolderRow();
   const { reportOperation } = useFileReports();
@@ -71,13 +73,15 @@ export function useRename({ view, selection, actions, list, changeRows, readAgai
     list()?.scrollToFile(folder.fileItemId);
   }
 
-  async function createFolder(unnamed: NewFolderRow, name: string): Promise<void> {
+  /** Answers the server's id; "" when there is none, or the member has gone on to another folder. */
+  async function createFolder(unnamed: NewFolderRow, name: string): Promise<string> {
     const { roomId, folderId } = view.getDataSource();
     const named = { ...unnamed, name };
     const replace = (row: NewFolderRow, ...by: readonly NewFolderRow[]): void =>
       void (newFolders.value = newFolders.value.flatMap((one) => (one === row ? by : one)));
     replace(unnamed, named);
     closeInput(); // the list takes clicks, and the next new folder, while the server makes this one
+    standOn(named.fileItemId); // where it stood before, the next key would act on another file
     let id = "";
     try {
       id = await actions.createDirectory({ name, spaceId: roomId, directoryId: folderId });
@@ -85,15 +89,30 @@ export function useRename({ view, selection, actions, list, changeRows, readAgai
       logger.error("createFolder error", error);
       tellFailure(error, "新建文件夹失败，请重试");
     }
-    if (!newFolders.value.includes(named)) return; // the member has gone on to another folder
-    if (!id) return replace(named);
+    if (!newFolders.value.includes(named)) return "";
+    if (!id) {
+      replace(named);
+      return "";
+    }
     replace(named, { ...named, id });
     /** Else the member is already at the next one. */
     const isLatest = (): boolean => newFolders.value.every(({ fileItemId }) => fileItemId >= named.fileItemId);
     if (isLatest()) chooseNewFolder(id); // a chosen one is read, too, when it lies far down
-    await readMade();
-    await nextTick();
-    if (view.getDataSource().folderId === folderId && isLatest()) chooseNewFolder(id);
+    const isChosen = selection.getSelectedFileIds().join() === id;
+    const shown = readMade()
+      .then(() => nextTick())
+      .then(() => view.getDataSource().folderId === folderId && isLatest() && chooseNewFolder(id));
+    if (!isChosen) await shown; // else keys can act on it already
+    return id;
+  }
+
+  /** What comes of the folders that the server is making, by the keys of their rows. */
+  const making = new Map<UIFileItem["fileItemId"], Promise<string>>();
+  async function saveNewFolder(row: NewFolderRow, name: string): Promise<void> {
+    const made = createFolder(row, name);
+    making.set(row.fileItemId, made);
+    await made;
+    making.delete(row.fileItemId);
   }
 
   /** From then on the list's own rows show what has been made, unless it stands still for what the member does. */
@@ -135,7 +154,7 @@ export function useRename({ view, selection, actions, list, changeRows, readAgai
   }
 
   function save(file: UIFileItem, name: string): Promise<void> {
-    if (isFakeCreate(file)) return createFolder(file, name);
+    if (isFakeCreate(file)) return saveNewFolder(file, name);
     if (renamingId.value === file.fileItemId) closeInput();
     return renameFile(file, name);
   }
@@ -146,6 +165,7 @@ export function useRename({ view, selection, actions, list, changeRows, readAgai
     /** For the box in the row. */
     save: computed(() => (isRefused.value ? undefined : save)),
     hideRenameInput,
+    making: making as ReadonlyMap<UIFileItem["fileItemId"], Promise<string>>,
     showRenameInput: ({ fileItemId }: UIFileItem, mayRename?: Promise<boolean>): void => {
       // The member may have gone on while they were asked whether they want to.
       if (fileItemId === undefined || !rows.value.some((row) => row.fileItemId === fileItemId)) return;
