@@ -1,4 +1,3 @@
-// Named by the protocol, no caller yet.
 type SortRecord = Record<string, unknown>;
 /** "asc" is ascending, everything else descending. */
 type SortOrder = Readonly<Record<string, string>>;

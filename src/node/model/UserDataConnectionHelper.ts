@@ -1,4 +1,3 @@
-// Named by the protocol, no caller yet.
 import { readdir } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type { Connection, MapperEvents } from "@quorvane/mapper_sqlcipher_driver";

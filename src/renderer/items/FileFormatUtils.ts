@@ -1,4 +1,3 @@
-// Named by the protocol, no caller yet.
 import type { CSSProperties } from "vue";
 import type { UIFileItem } from "@/common/contract/uiFileItem";
 import { isImageFile, isVideoFile } from "@/renderer/items/fileClasses";

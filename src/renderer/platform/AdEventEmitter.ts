@@ -1,4 +1,3 @@
-// Named by the protocol, no caller yet.
 import { Events } from "@/common/events";
 import { Logger } from "@/renderer/platform/Logger";
 

@@ -1,4 +1,3 @@
-// Named by the protocol, no caller yet.
 import { parseSchemeUrl, type SchemeUrl } from "@/common/schemeUrl";
 
 /** What a link that the installed program was started with is for. */

@@ -1,4 +1,3 @@
-// Named by the protocol, no caller yet.
 import { stat } from "node:fs/promises";
 import { basename, dirname, extname, join, parse, sep } from "node:path";
 import { Logger } from "@/common/logsink";

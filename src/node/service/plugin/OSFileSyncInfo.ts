@@ -1,4 +1,3 @@
-// Named by the protocol, no caller yet.
 import { sep } from "node:path";
 import { Logger } from "@/common/logsink";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";

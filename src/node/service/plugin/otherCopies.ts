@@ -1,4 +1,3 @@
-// Named by the protocol, no caller yet.
 import { execFile } from "node:child_process";
 import { readdir } from "node:fs/promises";
 import { promisify } from "node:util";
