@@ -36,6 +36,7 @@ test("a colleague's file reaches open windows and the local store, also after a 
   await expect.poll(findPlan).not.toBe("");
   await expect.poll(heard).toEqual([spaceId]); // and so listed: whatever happens from now on is news
 
+  await mainWindow.getByText("项目", { exact: true }).click(); // other spaces follow within a minute
   await control.breakNotices("cut");
   await control.putVersion(colleague?.vid ?? "", await findPlan(), Buffer.from("theirs"));
   await expect.poll(heard).toContain("nimbra_ws_connected");

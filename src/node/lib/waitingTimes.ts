@@ -33,6 +33,8 @@ export const waitingTimes = {
   /** Everything is compared, for notices get lost. */
   compareAllMs: 600_000,
   relistMs: 3_600_000,
+  /** After a break of the notices all spaces are listed within this time. */
+  catchUpMs: 60_000,
   /** Each change of copies counts, and during transfers there are many. */
   countEveryMs: 5_000,
   /** A backup that is being copied over the drive folder is complete when nothing has changed there for so long. */

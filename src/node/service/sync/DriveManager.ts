@@ -77,6 +77,8 @@ export class DriveManager {
   private isWanted = false;
   /** The server has not answered for some space. */
   private hasUnlisted = false;
+  /** Spaces that are listed soon, for notices were missed. */
+  private readonly missed = new Map<string, NodeJS.Timeout>();
   /** The company's folder. */
   private watched = { path: "", statIno: "" };
 
@@ -149,7 +151,7 @@ export class DriveManager {
   get isIdle(): boolean {
     const { downStream, whiteList } = this.parts;
     const parts = [this.watcher, this.changes, this.retries, downStream, whiteList];
-    return this.turns === 0 && !this.beginTimer && parts.every(({ isIdle }) => isIdle);
+    return this.turns === 0 && !this.beginTimer && this.missed.size === 0 && parts.every(({ isIdle }) => isIdle);
   }
 
   private inTurn(task: () => Promise<void>): Promise<void> {
@@ -280,7 +282,11 @@ export class DriveManager {
       events.on("ONLINE_CHANGE", (isOnline) => void this.followConnection(isOnline)),
       events.on("SPACE_RIGHT_GROWN", (spaceId) => void this.followRight(spaceId)),
       events.on("SERVER_BACK", () => this.retryFirst()),
-      events.on("NOTICES_MISSED", () => void this.listAnew()),
+      events.on("NOTICES_MISSED", () => void this.catchUp()),
+      () => {
+        for (const timer of this.missed.values()) clearTimeout(timer);
+        this.missed.clear();
+      },
     );
     every(times.watchCheckMs, () => this.checkWatch());
     every(times.watchCheckMs, () => this.retries.lookForRoom());
@@ -323,19 +329,39 @@ export class DriveManager {
   /** So that kept files follow though no window shows them. */
   private async listKept(): Promise<void> {
     this.hasUnlisted = false;
-    for (const { space_id } of await this.listRooms()) {
-      try {
-        await this.parts.lists.listKept(space_id);
-      } catch (error) {
-        this.hasUnlisted ||= isUnanswered(error);
-        this.log.warn("a space is listed later", space_id, error);
-      }
+    for (const { space_id } of await this.listRooms()) await this.listSpace(space_id);
+  }
+
+  private async listSpace(spaceId: string): Promise<void> {
+    try {
+      await this.parts.lists.listKept(spaceId);
+    } catch (error) {
+      this.hasUnlisted ||= isUnanswered(error);
+      this.log.warn("a space is listed later", spaceId, error);
     }
   }
 
   private listAnew(): Promise<void> {
     this.parts.lists.forget();
     return this.listKept();
+  }
+
+  /**
+   * When the server of notices starts anew, the whole company misses some in the same moment: the lists are spread by chance. Windows have asked
+   * for what they show, and where new files are to go up before its turn, a folder is listed first.
+   */
+  private async catchUp(): Promise<void> {
+    this.parts.lists.forget();
+    const rooms = await this.listRooms();
+    if (!this.lock) return; // the drive was stopped
+    for (const { space_id: id } of rooms) {
+      if (this.missed.has(id)) continue;
+      const list = (): void => {
+        this.missed.delete(id); // whatever is missed from now on needs another list
+        void this.listSpace(id);
+      };
+      this.missed.set(id, setTimeout(list, Math.random() * this.parts.times.catchUpMs).unref());
+    }
   }
 
   private async followServer(): Promise<void> {

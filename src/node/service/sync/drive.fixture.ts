@@ -20,6 +20,7 @@ export const shortTimes: WaitingTimes = {
   claimRetryMs: 500,
   watchCheckMs: 500,
   countEveryMs: 50,
+  catchUpMs: 500,
   restoreQuietMs: 300,
 };
 

@@ -177,6 +177,29 @@ test("when it comes back while the program runs, edits made meanwhile go up, and
   expect(existsSync(join(folder, "secrets"))).toBe(false);
 });
 
+test("a client that had nothing to ask while it came back sends all anew when the notices resume", async () => {
+  await startServer();
+  const client = await startMember();
+  const spaceId = await addSpace(client);
+  await stopServer();
+  backUp();
+
+  await startServer();
+  await work(client);
+  for (const path of ["a", "plans/b"]) write(path, "old");
+  await settle(client);
+  await namesIn(client, spaceId);
+  await stopServer();
+  putBack();
+
+  const { control } = await startServer();
+  const theirs = await addTheirs({ control }, client.colleague, spaceId);
+  client.events.emit("NOTICES_MISSED");
+  const all = { ...theirs, a: 3, plans: -1, "plans/b": 3 };
+  await vi.waitFor(async () => expect(await servedIn({ ...client, control }, spaceId)).toEqual(all), patience);
+  expect([read("a"), read("plans/b")]).toEqual(["old", "old"]);
+});
+
 test("what waited to go up when it comes back takes the place of no file that it has forgotten", async () => {
   await startServer();
   const client = await startMember();
