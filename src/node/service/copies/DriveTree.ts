@@ -9,7 +9,7 @@ import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem"
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
 import { isRestricted } from "@/node/service/copies/PrivateFolder";
 import { isEmptyFolder, type FileUtils } from "@/node/service/disk/FileUtils";
-import { identityOf, isSureIdentity, look } from "@/node/service/disk/Stats";
+import { identityOf, isOfKind, isOtherFolder, isSureIdentity, look } from "@/node/service/disk/Stats";
 import type { Turn } from "@/node/service/disk/Turn";
 
 /** Members go on working: a place that was free a moment ago may be taken. */
@@ -68,16 +68,27 @@ export class DriveTree {
     await this.disk.inTurn(settle).catch((error: unknown) => this.log.warn("the drive folder follows later:", error));
   }
 
-  /** The member has put the copy elsewhere, and the server agrees. What has come to `path` meanwhile is another file. */
+  /**
+   * The member has put the copy elsewhere, and the server agrees. What has come to `path` meanwhile is another file. A folder of which only the
+   * name on the server had to make way leaves its place here as well, where another one stands: the comparison finds it wherever it is.
+   */
   noteMove(row: FileItem, path: string): Promise<void> {
     return this.disk.inTurn(async () => {
       const known = await this.files.getFileItemById(row.local_id!);
       const found = await look(path);
-      if (!known || !found || identityOf(found) !== known.statIno) return;
+      if (!known || (found ? identityOf(found) !== known.statIno : !(await this.isReplaced(known)))) return;
       const place = relative(this.spaceFolder(row), path);
-      const owner = await this.files.getFileItemByDiskPath(row.space_id, place);
-      if (owner === null) await this.files.moveDiskPath(known, place);
+      if (await this.isNobodys(known, place)) await this.files.moveDiskPath(known, place);
     });
+  }
+
+  private async isReplaced(folder: FileItem): Promise<boolean> {
+    const there = folder.isDirectory() ? await look(this.disk.copyPath(folder)) : undefined;
+    return isOfKind(there, true) && isOtherFolder(there, folder.statIno);
+  }
+
+  private async isNobodys({ space_id }: FileItem, place: string): Promise<boolean> {
+    return (await this.files.getFileItemByDiskPath(space_id, place)) === null;
   }
 
   /**
@@ -114,7 +125,7 @@ export class DriveTree {
   bring(from: FileItem, to: FileItem): Promise<boolean> {
     return this.disk.inTurn(async (turn) => {
       const path = this.disk.copyPath(from);
-      const copy = await this.disk.findCopy(path, from.isDirectory());
+      const copy = await this.disk.findCopyOf(from);
       if (!copy) return false;
       const { diskPath: place, found } = await this.openPlace(to, turn);
       const wanted = join(this.spaceFolder(to), place);
@@ -137,7 +148,7 @@ export class DriveTree {
     return this.disk.inTurn(async () => {
       const known = await this.files.getFileItemById(folder.local_id!);
       const path = known ? this.disk.copyPath(known) : "";
-      if (!known || !(await this.disk.findCopy(path, true))) return;
+      if (!known || !(await this.disk.findCopyOf(known))) return;
       const free = await this.findFreePath(known, path);
       if ((await this.disk.rename(path, free)) === "done") await this.noteMoved(known, relative(this.spaceFolder(known), free));
     });
@@ -225,10 +236,12 @@ export class DriveTree {
     return this.disk.findFreePath(path, (free) => this.isClaimed(row, free));
   }
 
-  /** Undefined when there is nothing. Many files come into one folder at the same moment. */
-  private async isFolder(path: string): Promise<boolean | undefined> {
-    const { found } = await this.lookTogether(path);
-    return (await found)?.isDirectory();
+  /** Whether the row's copy lies where it was. Many files come into one folder at the same moment. */
+  private async isAtPlace(row: FileItem): Promise<boolean> {
+    const { found } = await this.lookTogether(join(this.spaceFolder(row), row.diskPath));
+    const there = await found;
+    if (!row.isDirectory()) return there !== undefined && !there.isDirectory();
+    return there !== undefined && there.isDirectory() && !isOtherFolder(there, row.statIno);
   }
 
   /** Each by itself: one that fails must not fail the others. */
@@ -261,11 +274,11 @@ export class DriveTree {
     if (!isNeeded && row.diskPath === "") return row;
     const top = this.spaceFolder(row);
     // Then all folders above it are where they belong, too.
-    if (row.diskPath === row.relativePath && (await this.isFolder(join(top, row.diskPath))) === row.isDirectory()) return row;
+    if (row.diskPath === row.relativePath && (await this.isAtPlace(row))) return row;
     if (row.isDirectory()) journey.folders.add(row.file_id);
     const { moves } = journey;
     // For what is not at its place no folder is made: the member has perhaps taken both elsewhere, and theirs would be another one beside it.
-    const hasCopy = row.diskPath !== "" && (await this.disk.findCopy(join(top, row.diskPath), row.isDirectory())) !== undefined;
+    const hasCopy = row.diskPath !== "" && (await this.disk.findCopyOf(row)) !== undefined;
     const folder = await this.openParent(row, journey, isNeeded || hasCopy);
     if (folder === undefined) return row;
     if (journey.moves > moves) Object.assign(row, await this.files.getFileItemById(row.local_id!));
@@ -273,7 +286,8 @@ export class DriveTree {
     if (row.diskPath !== "" && row.diskPath !== wanted && (await this.move(row, wanted, journey))) row.diskPath = wanted;
     if (isNeeded && row.isDirectory()) {
       const isThere = row.diskPath !== "" && (await look(join(top, row.diskPath)));
-      const moved = isThere ? undefined : await this.findMoved(row);
+      const isOwn = isThere && !isOtherFolder(isThere, row.statIno);
+      const moved = isOwn ? undefined : await this.findMoved(row);
       if (moved !== undefined) row.diskPath = moved;
       else await this.make(row, isThere ? row.diskPath : wanted, journey);
     }
@@ -311,14 +325,14 @@ export class DriveTree {
     journey.moves++;
     const top = this.spaceFolder(row);
     const [from, to] = [join(top, row.diskPath), join(top, wanted)];
-    const copy = await this.disk.findCopy(from, row.isDirectory());
+    const copy = await this.disk.findCopyOf(row);
     const isAt = async (path: string, identity: string): Promise<boolean> => {
       const found = await look(path);
       return found !== undefined && identityOf(found) === identity;
     };
     if (!copy) {
-      // The program ended before the row was written.
-      if (await isAt(to, row.statIno)) await this.files.moveDiskPath(row, wanted);
+      // The program ended before the row was written, or the member has put it there just before.
+      if ((await isAt(to, row.statIno)) && (await this.isNobodys(row, wanted))) await this.files.moveDiskPath(row, wanted);
       else this.log.info("origin file not existed, skip it", from);
       return isAt(to, row.statIno);
     }

@@ -247,7 +247,7 @@ export class LocalCopies {
     const copies = row.isDirectory() ? await this.files.getFieldsOfFilesInside(versionColumns, row) : [row];
     const served = servedAmong(copies, this.tree.spaceFolder(row));
     return this.disk.inTurn(async () => {
-      if (!isOwnUpload && !(await look(path))) return false;
+      if (!isOwnUpload && !(await this.disk.findCopyOf(row))) return false;
       this.disk.whiteList.addFileToWhiteList(path);
       await this.disk.remove(path, served);
       return true;
@@ -274,7 +274,7 @@ export class LocalCopies {
   /** Whether the folder's copy here holds something of the member's own that is not up. */
   async holdsUnsent(folder: FileItem): Promise<boolean> {
     const path = this.disk.copyPath(folder);
-    if (!(await this.disk.findCopy(path, true))) return false;
+    if (!(await this.disk.findCopyOf(folder))) return false;
     const copies = await this.files.getFieldsOfFilesInside([...versionColumns, "versionState"], folder);
     const sent = copies.filter(({ versionState }) => versionState !== VersionState.Synced_LocalChanged);
     return !(await isEmptyFolder(path, servedAmong(sent, this.tree.spaceFolder(folder))));

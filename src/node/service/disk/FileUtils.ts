@@ -24,7 +24,7 @@ import { FsChecksum } from "@/node/service/disk/FsChecksum";
 import { FsRetrySet } from "@/node/service/disk/FsRetrySet";
 import { OpenDocuments } from "@/node/service/disk/OpenDocuments";
 import { isAsServed, PrivateTrash, type ServedFiles } from "@/node/service/disk/PrivateTrash";
-import { findName, identityOf, isOfKind, listNames, look, type FileState } from "@/node/service/disk/Stats";
+import { findName, identityOf, isOfKind, isOtherFolder, listNames, look, type FileState } from "@/node/service/disk/Stats";
 import { TakenFiles } from "@/node/service/disk/TakenFiles";
 import { Turn } from "@/node/service/disk/Turn";
 import { isKnownDigest } from "@/node/lib/isKnownDigest";
@@ -173,6 +173,12 @@ export class FileUtils {
   async findCopy(path: string, isFolder: boolean): Promise<Stats | undefined> {
     const found = path === "" ? undefined : await look(path);
     return isOfKind(found, isFolder) && (await liesBelow(this.getDriveRoot(), path)) ? found : undefined;
+  }
+
+  /** The same of a row. A folder is the one with its number: the member may have renamed it, and made another one in its place. */
+  async findCopyOf(row: FileItem): Promise<Stats | undefined> {
+    const found = await this.findCopy(this.copyPath(row), row.isDirectory());
+    return found && row.isDirectory() && isOtherFolder(found, row.statIno) ? undefined : found;
   }
 
   /** Also on a disk that takes "A.txt" and "a.txt" for the same. */

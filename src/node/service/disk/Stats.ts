@@ -26,6 +26,10 @@ export function hasIdentity({ ino, birthtimeMs }: Pick<StatsRecord, "ino" | "bir
   return Number(statIno.slice(0, end)) === ino && Number(statIno.slice(end + 1)) === birthtimeMs;
 }
 
+/** Whether the folder that stands there is another one than that of the number, wherever the disk gives sure ones. */
+export const isOtherFolder = (found: Pick<StatsRecord, "ino" | "birthtimeMs">, statIno: string): boolean =>
+  isSureIdentity(statIno) && found.birthtimeMs > 0 && !hasIdentity(found, statIno);
+
 export const stateOf = (stats: StatsRecord): FileState => ({
   size: stats.size,
   mtimeMs: stats.mtimeMs,

@@ -174,8 +174,7 @@ export class DownStreamSynchronizer {
   /** What the member has moved in the same moment is to go from where it is now. What is nowhere any more is forgotten. */
   private async traceDeleted(room: RoomItem): Promise<void> {
     const { disk, tree } = this.parts.local;
-    const isMissing = async (row: FileItem): Promise<boolean> =>
-      row.diskPath !== "" && !(await disk.findCopy(disk.copyPath(row), row.isDirectory()));
+    const isMissing = async (row: FileItem): Promise<boolean> => row.diskPath !== "" && !(await disk.findCopyOf(row));
     const missing: FileItem[] = [];
     for (const some of inChunks(await this.getDeleted(room.space_id), entriesAtOnce)) {
       const areMissing = await Promise.all(some.map((row) => isMissing(row).catch(() => false)));
@@ -261,10 +260,11 @@ export class DownStreamSynchronizer {
   /** Undefined while something in it has still to be dealt with, or it is not there; false when it holds something of the member's own. */
   private async removeFolder(row: FileItem, path: string): Promise<boolean | undefined> {
     if (path === "") return true;
-    if ((await this.files.hasCopiesInside(row)) || !(await look(path))) return undefined;
     const { disk } = this.parts.local;
+    if ((await this.files.hasCopiesInside(row)) || !(await disk.findCopyOf(row))) return undefined;
     if (await disk.documents.isInUse(path, true)) throw new Error("a program is saving there");
     return disk.inTurn(async () => {
+      if (!(await disk.findCopyOf(row))) return undefined;
       if (!(await isEmptyFolder(path))) return false;
       disk.whiteList.addFileToWhiteList(path);
       await disk.remove(path);

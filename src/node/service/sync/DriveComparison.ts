@@ -59,7 +59,7 @@ export class DriveComparison {
         const inside = paths?.filter((path) => path === top || path.startsWith(top + sep));
         if (inside?.length === 0) continue;
         const places = inside && inside.length <= mostPlaces ? inside : undefined;
-        if (!paths && (await files.getDeletedCopies(room.space_id)).length > 0) this.parts.followDeletions(room.space_id);
+        if (!paths && (await files.getDeletedCopies(room.space_id)).length > 0) this.parts.follow(room.space_id);
         spaces.push(await new SpaceComparison(this.parts, { room, top, paths: places, suspects, uploads }).run());
       }
       const asked = paths && new Set(paths.flatMap((path) => [path, dirname(path)]));
@@ -71,6 +71,7 @@ export class DriveComparison {
         spaces.flatMap(({ identities }) => identities),
         ["statIno"],
       );
+      for (const { spaceId, identities } of spaces) if (identities.length > 0) this.parts.follow(spaceId); // a folder was none of the row's
       return {
         events: [...events, ...spaces.flatMap((space) => space.events), ...spaces.flatMap(({ added }) => added)],
         resting: new Set(spaces.flatMap(({ resting }) => resting)),

@@ -30,7 +30,7 @@ import type { FileAuthManager } from "@/node/service/fileauth/FileAuthManager";
 import { CopyBases } from "@/node/service/copies/CopyBases";
 import type { LocalFiles } from "@/node/service/copies/createLocalFiles";
 import { ExtendedAttributeHelper } from "@/node/service/disk/ExtendedAttributeHelper";
-import { identityOf, isOfKind, isSureIdentity, look, stateOf, type FileState } from "@/node/service/disk/Stats";
+import { identityOf, isOfKind, isOtherFolder, isSureIdentity, look, stateOf, type FileState } from "@/node/service/disk/Stats";
 import type { SignIn } from "@/node/service/login/SignIn";
 import { type HttpError, isRefusal, isUnanswered } from "@/node/service/rest/HttpError";
 import type { MissionInitiator } from "@/node/service/file/MissionInitiator";
@@ -451,7 +451,9 @@ export class DriveIndexer {
       const found = await look(path);
       const { pathType, entity } = await this.parts.parser.parsePath(path);
       // A file may have taken the place of a folder, or a folder that of a file.
-      const isOther = pathType === PathType.FilePath && !isOfKind(found, entity.isDirectory());
+      const isOther =
+        pathType === PathType.FilePath &&
+        (!isOfKind(found, entity.isDirectory()) || (entity.isDirectory() && isOtherFolder(found, entity.statIno)));
       // A newer version may have come to another place meanwhile.
       const isElsewhere =
         pathType === PathType.FilePath && entity.diskPath !== "" && this.parts.local.disk.copyPath(entity) !== path;
@@ -589,9 +591,21 @@ export class DriveIndexer {
     }
   }
 
+  /** What the member has made there meanwhile gets another name, and is new. */
   private async putBack(from: string, to: string): Promise<void> {
     const { disk } = this.parts.local;
-    await disk.inTurn(() => disk.rename(to, from));
+    await disk.inTurn(async () => {
+      const isTaken = (await look(to)) && (await look(from)) && !(await disk.sameFile(from, to));
+      if (isTaken) await this.stepAside(from);
+      await disk.rename(to, from);
+    });
+  }
+
+  private async stepAside(path: string): Promise<void> {
+    const { disk } = this.parts.local;
+    const free = await disk.findFreePath(path);
+    await disk.rename(path, free);
+    disk.whiteList.deleteWhiteList(path, free); // the watcher is to find it
   }
 
   // Folders that the program owns, and refusals

@@ -88,7 +88,7 @@ export class MemberChanges {
             }
             const outcome = left.length > 0 ? "unanswered" : await this.tryToHandOver(part);
             if (outcome === "unanswered") left.push(...part);
-            if (outcome === "refused") for (const { path } of part) refused.add(path);
+            if (outcome === "refused") for (const path of part.flatMap(pathsOf)) refused.add(path);
           }
         }),
       );

@@ -15,7 +15,8 @@ import { isStillCopy } from "@/node/service/copies/CopyBases";
 import type { DriveTree } from "@/node/service/copies/DriveTree";
 import { isPutAsideByOffice } from "@/node/service/disk/DriveFileFilter";
 import type { WatchEventStore } from "@/node/service/copies/WatchEventStore";
-import { isOfKind, isSureIdentity, listNames, look } from "@/node/service/disk/Stats";
+import type { FileUtils } from "@/node/service/disk/FileUtils";
+import { isOfKind, isOtherFolder, isSureIdentity, listNames, look } from "@/node/service/disk/Stats";
 
 /** With more folders to look into, all rows of the space are read at once. */
 const mostSingleFolders = 100;
@@ -30,8 +31,9 @@ export type ComparisonParts = {
   readonly tellOfClosed: (paths: readonly string[]) => void;
   readonly strays: Pick<StrayEntries, "tell">;
   readonly tree: Pick<DriveTree, "noteLeft">;
-  /** Something is still here that the server has deleted. */
-  readonly followDeletions: (spaceId: string) => void;
+  readonly disk: Pick<FileUtils, "findFreePath">;
+  /** Something here has still to follow the server. */
+  readonly follow: (spaceId: string) => void;
   /** Of a new file; undefined as long as it is not read. */
   readonly digestOf: (entry: FoundEntry) => string | undefined;
 };
@@ -49,6 +51,7 @@ type ToCompare = {
 };
 
 type SpaceDifferences = {
+  readonly spaceId: string;
   /** In the order in which they are to be dealt with. */
   readonly events: readonly FsEvent[];
   /** New entries, for which all else need not wait, in this space and in others. */
@@ -84,7 +87,13 @@ export class SpaceComparison {
   /** Old and new places of documents that an office program is about to replace: what comes to the old ones is the next version. */
   private readonly aside = new Set<string>();
   /** Nothing is known of them. */
-  private readonly fresh: FoundEntry[] = [];
+  private fresh: FoundEntry[] = [];
+  /** Folders with other numbers than those that were there, by their paths: they may be others, or have been numbered anew. */
+  private readonly renumbered = new Map<string, { readonly row: KnownCopy; readonly entry: FoundEntry }>();
+  /** Those that are others. Nothing in them is looked at until the server knows where the ones are that were there. */
+  private readonly standIns = new Set<string>();
+  /** What was not asked about has to tell which. */
+  private needsAll = false;
   private readonly unclear = new Set<string>();
 
   constructor(
@@ -114,7 +123,8 @@ export class SpaceComparison {
         !this.parts.watchEvents.hasMoveOrRenameEven(row.file_id),
     );
     // It may be in a folder that nobody has asked about: one that the program has just renamed, say.
-    if (gone.length > 0 && this.asked.paths) return new SpaceComparison(this.parts, { ...this.asked, paths: undefined }).run();
+    if ((gone.length > 0 || this.needsAll) && this.asked.paths)
+      return new SpaceComparison(this.parts, { ...this.asked, paths: undefined }).run();
     const added = this.fresh.filter(
       ({ path }) =>
         !targets.has(path) &&
@@ -128,8 +138,13 @@ export class SpaceComparison {
     const takenOut = this.fresh
       .filter(({ path }) => this.following.has(path) && !isInside(path, targets))
       .map(({ path }) => path);
+    // The others wait for the synchroniser, or for what is told of here.
+    const left = new Set(
+      [...moves.map(({ from }) => from), ...gone.map(([path]) => path)].filter((path) => this.standIns.has(path)),
+    );
     const inMoved = this.fresh.filter(({ path, isFolder }) => isFolder && isInside(path, targets)).map(({ path }) => path);
     return {
+      spaceId: this.asked.room.space_id,
       events: [
         ...needed.sort((one, other) => depthOf(one.path) - depthOf(other.path)).map(({ path }) => this.event("CreateDir", path)),
         ...moves.map(({ from, entry: { path } }) => this.event(dirname(from) === dirname(path) ? "Rename" : "Move", path, from)),
@@ -143,8 +158,8 @@ export class SpaceComparison {
         isFolder ? this.event("CreateDir", path) : { ...this.event("Create", path), writtenAtMs: mtimeMs },
       ),
       resting: this.resting,
-      again: [...targets, ...inMoved, ...takenOut],
-      unclear: [...this.unclear],
+      again: [...targets, ...inMoved, ...takenOut, ...left],
+      unclear: [...this.unclear, ...[...this.standIns].filter((path) => !left.has(path))],
       identities: this.identities,
     };
   }
@@ -169,7 +184,9 @@ export class SpaceComparison {
       const entry = changed.get(path);
       if (!entry) this.gone.set(path, row);
       else if (entry.isFolder) {
-        if (entry.statIno !== row.statIno) this.identities.push({ local_id: row.local_id, statIno: entry.statIno });
+        const isSure = isSureIdentity(entry.statIno) && isSureIdentity(row.statIno);
+        if (isSure) this.renumbered.set(path, { row, entry });
+        else this.identities.push({ local_id: row.local_id, statIno: entry.statIno });
       } else if (isLive.holds(row)) {
         const upload = uploads.get(path);
         if (entry.statIno !== row.statIno) this.replaced.set(entry.statIno, { ...entry, local_id: row.local_id });
@@ -219,7 +236,8 @@ export class SpaceComparison {
       let answer = known.get(folder);
       if (answer === undefined) {
         const row = await this.parts.tables.files.getFileItemByDiskPath(room.space_id, folder);
-        answer = row !== null && row.isDirectory() && ((await this.look(join(top, folder)))?.isDirectory() ?? false);
+        const there = await this.look(join(top, folder));
+        answer = row !== null && row.isDirectory() && isOfKind(there, true) && !isOtherFolder(there, row.statIno);
         known.set(folder, answer);
       }
       return answer;
@@ -256,12 +274,14 @@ export class SpaceComparison {
   /** New entries that are known from another place, which is empty now. What is in a moved folder comes along. */
   private async findMoves(): Promise<readonly Move[]> {
     const { top, room } = this.asked;
-    const identities = this.fresh.map(({ statIno }) => statIno);
-    const entries = traceCopies(await this.parts.tables.files.findCopiesByIdentity(room.space_id, identities), this.fresh);
+    const found = [...this.fresh, ...Array.from(this.renumbered.values(), ({ entry }) => entry)];
+    const identities = found.map(({ statIno }) => statIno);
+    const entries = traceCopies(await this.parts.tables.files.findCopiesByIdentity(room.space_id, identities), found);
+    this.findStandIns(entries);
     const candidates = [...entries.keys()];
-    if (!candidates.every(isLive.holds)) this.parts.followDeletions(room.space_id); // or they would be looked at without end
+    if (!candidates.every(isLive.holds)) this.parts.follow(room.space_id); // or they would be looked at without end
     candidates.sort((one, other) => depthOf(one.diskPath) - depthOf(other.diskPath));
-    const moves: Move[] = [];
+    const moves: Move[] = await this.findRing(entries);
     /** Files whose numbers prove nothing. */
     const numbered: KnownCopy[] = [];
     const [sources, targets] = [new Set<string>(), new Set<string>()];
@@ -269,13 +289,18 @@ export class SpaceComparison {
       const entry = entries.get(row)!;
       const from = join(top, row.diskPath);
       if (targets.has(entry.path)) continue;
+      if (this.standIns.has(entry.path) || isInside(entry.path, this.standIns)) {
+        this.following.add(from);
+        continue;
+      }
       if (!entry.isFolder && dirname(from) === dirname(entry.path) && isPutAsideByOffice(basename(from), basename(entry.path))) {
         this.aside.add(from).add(entry.path);
         continue;
       }
       const wasInside = isInside(from, sources);
       const there = wasInside ? undefined : await this.look(from);
-      const isLeft = isOfKind(there, entry.isFolder) && (await this.isListed(from));
+      const isOther = there !== undefined && entry.isFolder && isOtherFolder(there, row.statIno);
+      const isLeft = isOfKind(there, entry.isFolder) && !isOther && (await this.isListed(from));
       if (isLeft) continue; // another name of it, or it was replaced
       if (this.unclear.has(from)) {
         this.unclear.add(entry.path); // perhaps another name of it, perhaps it was moved
@@ -294,6 +319,48 @@ export class SpaceComparison {
       else moves.push({ row, from, entry });
     }
     return [...moves, ...(await this.findByContent(numbered, sources, targets))];
+  }
+
+  /**
+   * Where a known folder was, another one stands: the member has renamed or moved that one, and made this one or put it there. One that is
+   * nowhere else has only got another number, or was made anew, and is the same to the server.
+   */
+  private findStandIns(entries: ReadonlyMap<KnownCopy, FoundEntry>): void {
+    const found = new Set(Array.from(entries.keys(), ({ local_id }) => local_id));
+    const known = new Set(Array.from(entries.values(), ({ path }) => path));
+    const renumbered = [...this.renumbered].sort(([one], [other]) => depthOf(one) - depthOf(other));
+    for (const [path, { row, entry }] of renumbered) {
+      if (isInside(path, this.standIns)) continue;
+      const isElsewhere = found.has(row.local_id);
+      this.needsAll ||= !isElsewhere;
+      if (isElsewhere || known.has(path)) this.standIns.add(path);
+      else this.identities.push({ local_id: row.local_id, statIno: entry.statIno });
+      if (!isElsewhere && known.has(path)) this.gone.set(path, row);
+    }
+    if (this.standIns.size === 0) return;
+    this.fresh = this.fresh.filter(({ path }) => !isInside(path, this.standIns));
+    for (const paths of [this.gone, this.changed])
+      for (const path of paths.keys()) if (isInside(path, this.standIns)) paths.delete(path);
+  }
+
+  /**
+   * Folders that have exchanged their names wait for one another, and one that was moved into what stands in its place waits for itself. So
+   * one of them gets a free name on the server, and the rest shows when that is done.
+   */
+  private async findRing(entries: ReadonlyMap<KnownCopy, FoundEntry>): Promise<Move[]> {
+    const waiting = new Map<string, { readonly move: Move; readonly standIn: string }>();
+    for (const [row, entry] of entries) {
+      const from = join(this.asked.top, row.diskPath);
+      const standIn =
+        this.standIns.has(from) && [entry.path, ...foldersAbove(entry.path)].find((path) => this.standIns.has(path));
+      if (standIn) waiting.set(from, { move: { row, from, entry }, standIn });
+    }
+    for (const [from, { move, standIn }] of waiting) {
+      let next: string | undefined = standIn;
+      for (let count = waiting.size; count > 0 && next !== undefined && next !== from; count--) next = waiting.get(next)?.standIn;
+      if (next === from) return [{ ...move, entry: { ...move.entry, path: await this.parts.disk.findFreePath(from) } }];
+    }
+    return [];
   }
 
   /** On disks that tell no times of birth. `numbered` have left places that were not asked about, perhaps; folders are dealt with. */

@@ -77,7 +77,7 @@ export function createDrive(signIn: SignIn, { services, times = waitingTimes, ..
       strays,
       tellOfNameless: (paths) => boxes.showForNames(paths),
       tellOfClosed: (paths) => boxes.showForClosed(paths),
-      followDeletions: (spaceId) => fileEvents.emit("SPACE_CHANGED", spaceId, []),
+      follow: (spaceId) => fileEvents.emit("SPACE_CHANGED", spaceId, []),
     });
   const comparison = compareBy((asked) => threads.match(asked));
   // An older copy of the drive folder is not to wait for digests: what seems new there goes aside, and what is missing comes again.
