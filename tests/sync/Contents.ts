@@ -57,14 +57,14 @@ export class Contents {
     return this.made.get(digest)?.text.slice(0, 9).trim() ?? `unknown ${digest}`;
   }
 
-  /** `served` are digests, as often as the server has them. */
-  check(served: readonly string[], isSomewhere: (digest: string) => boolean): string[] {
+  /** `served` are digests, as often as the server has them. What `isKept` need not go up. */
+  check(served: readonly string[], isSomewhere: (digest: string) => boolean, isKept: (digest: string) => boolean): string[] {
     const faults: string[] = [];
     const counts = new Map<string, number>();
     for (const digest of served) counts.set(digest, (counts.get(digest) ?? 0) + 1);
     for (const [digest, { copies, isGivenUp, mayBeHidden }] of this.made) {
       const count = counts.get(digest) ?? 0;
-      if (!isGivenUp && count === 0) {
+      if (!isGivenUp && count === 0 && !isKept(digest)) {
         const isHidden = isSomewhere(digest);
         if (!isHidden || !mayBeHidden) faults.push(`${isHidden ? "hidden" : "lost"}: ${this.nameOf(digest)}`);
       }

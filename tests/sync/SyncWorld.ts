@@ -20,17 +20,19 @@ import {
   writeFileSync,
   writeSync,
 } from "node:fs";
-import { basename, dirname, join, relative } from "node:path";
+import { basename, dirname, extname, join, parse, relative } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { findSpelled } from "@/node/service/disk/findSpelled.mjs";
 import { identityOf } from "@/node/service/disk/Stats";
 import { limitFileSize } from "@/common/node/fullDisk.fixture";
+import type { Member } from "../../standins/company/company";
 import { startStandins, type Standins } from "../../standins";
-import { SpaceType } from "@/common/wire/spaces";
+import { SpaceType, Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/spaces";
 import type { Seat } from "../../standins/seats";
+import { ClosedTexts } from "./ClosedTexts";
 import { Contents, digestOf } from "./Contents";
 import { Died, MemberProcess, timeOfDay } from "./memberProcess";
-import { keptFolders, type Act, type Step, type Who } from "./steps";
+import { fileNames, keptFolders, type Act, type Step, type Who } from "./steps";
 
 const firstFiles = ["docs/x.txt", "docs/y.txt", "plans/x.txt"];
 const kindOfFolder = 1;
@@ -57,6 +59,8 @@ type Client = {
   readonly foldsNames: boolean;
   /** The file that a program keeps open. */
   held?: number;
+  /** What the member has taken out last, and from where. */
+  taken?: { readonly at: string; readonly from: string };
   /** By their identities: files that look as they were, though somebody has saved them. */
   readonly timeKept: Set<string>;
 };
@@ -75,6 +79,9 @@ export class SyncWorld {
   /** By the folders in them that are kept in step. */
   private readonly spaces = new Map<string, Space>();
   private contents = new Contents("");
+  private closed: ClosedTexts;
+  /** Ends when the servers can be reached again. */
+  private cutOff: Promise<void> = Promise.resolve();
   private outside = 0;
   /** Which of them has taken something out of the folder: it is no longer kept there. */
   private readonly removers = new Set<Who>();
@@ -96,8 +103,12 @@ export class SyncWorld {
     private readonly standins: Standins,
     private readonly clients: readonly [Client, Client],
     private readonly colleague: string,
+    /** Sees what is open to everybody. */
+    private readonly third: Member,
     private readonly entry: string,
-  ) {}
+  ) {
+    this.closed = new ClosedTexts(standins.company, third);
+  }
 
   /** The second client's disk may be another one. Without times of birth it gives the number of a deleted file to the next new one. `entry` is the program whose processes serve members. Both clients can be machines of the same one. */
   static async open(
@@ -129,9 +140,9 @@ export class SyncWorld {
     const clients = [await openClient(0), await openClient(1)] as const;
     const own = await Promise.all(clients.map(async ({ seat }) => (await seat.control.halyx()).vid));
     const members = await standins.control.members();
-    const colleague = members.find(({ vid }) => !own.includes(vid))!.vid;
+    const [colleague, third] = members.map(({ vid }) => vid).filter((vid) => !own.includes(vid));
     dropSampleSpaces(standins);
-    return new SyncWorld(folder, standins, [...clients], colleague, entry);
+    return new SyncWorld(folder, standins, [...clients], colleague!, standins.company.member(BigInt(third!))!, entry);
   }
 
   async close(): Promise<void> {
@@ -154,10 +165,12 @@ export class SyncWorld {
     for (const { log } of this.clients) log.length = 0;
     for (const step of steps) {
       for (const { log } of this.clients) log.push(`${timeOfDay()} === ${JSON.stringify(step)}`);
+      if (!this.closed.isEmpty) for (const client of this.clients) this.closed.notePlaces(companyFolder(client));
       await this.act(step);
       await delay(step.pauseMs);
     }
     await this.endUnpacking();
+    await this.cutOff;
     await this.control.behave();
     for (const client of this.clients) await this.leaveAlone(client);
     await Promise.all(this.clients.map((client) => this.start(client)));
@@ -187,6 +200,7 @@ export class SyncWorld {
     for (const { id } of spaces.values()) await control.removeSpace(colleague, id);
     this.roundCount++;
     this.contents = new Contents(`round ${this.roundCount}`);
+    this.closed = new ClosedTexts(this.standins.company, this.third);
     this.removers.clear();
     this.removed.clear();
     this.moved.clear();
@@ -194,11 +208,13 @@ export class SyncWorld {
     this.past.clear();
     for (const { profile } of clients) rmSync(join(profile, "backup"), { recursive: true, force: true });
     this.isUnclear = false;
+    for (const client of clients) client.taken = undefined;
     const folderIds: string[] = [];
     for (const folder of keptFolders) {
       const name = `${folder} ${this.roundCount}`;
       const id = await control.addSpace(colleague, name);
       spaces.set(folder, { id, name });
+      this.closed.watch(this.standins.company.space(id)!);
       const folderId = await control.addFile(colleague, id, folder, { kind: kindOfFolder });
       folderIds.push(folderId);
       for (const at of firstFiles.filter((file) => topOf(file) === folder))
@@ -278,6 +294,8 @@ export class SyncWorld {
       if ("who" in step) await this.actAs(this.clients[step.who], step);
       else if (step.do === "fail") await this.control.misbehave(step.fault);
       else if (step.do === "settle") await this.settle(3);
+      else if (step.do === "cutLine") await this.cutLine(step.forMs);
+      else if (step.do === "close") await this.closeServed(step.at);
       else await this.actOnServer(step);
     } catch (error) {
       ifQuicker(error);
@@ -311,15 +329,21 @@ export class SyncWorld {
       client.wasBroken ||= step.at === "";
       return;
     }
+    if (step.do === "putBack") return this.putBack(client);
     const path = this.pathOf(client, step.at);
-    if (step.do !== "remove") this.giveUpRemoved("to" in step ? this.pathOf(client, step.to) : path);
+    if (step.do !== "remove" && step.do !== "takeOut") this.giveUpRemoved("to" in step ? this.pathOf(client, step.to) : path);
     if (step.do === "save") await this.save(client, path, step.how);
     else if (step.do === "unpack") this.unpacking.push(this.unpack(client, path));
     else if (step.do === "writeOn") this.writeOn(client, path);
     else if (step.do === "makeFolder") mkdirSync(path, { recursive: true });
-    else if (step.do === "remove") {
+    else if (step.do === "keepEarlier") {
+      const { dir, name, ext } = parse(path);
+      this.move(client, path, step.how === ".old" ? `${path}.old` : join(dir, `${name} 2026${ext}`), false);
+      await this.save(client, path, "write");
+    } else if (step.do === "remove" || step.do === "takeOut") {
       const gone = join(client.profile, `gone${++this.outside}`);
       renameSync(path, gone); // in one moment, so that it is known what went
+      if (step.do === "takeOut") client.taken = { at: gone, from: path };
       this.removers.add(client.who);
       const served = new Set((await this.readServed()).values()); // what is there stays: nothing that a member does in the folder deletes it
       for (const file of filesBelow(gone)) {
@@ -331,10 +355,12 @@ export class SyncWorld {
       const bytes = readFileSync(path);
       writeFileSync(this.pathOf(client, step.to), bytes, { flag: "wx" });
       this.contents.copy(bytes);
+      this.closed.open(bytes);
     } else {
       // A folder becomes the one that the server has there: that of its old place is no longer kept.
       if (statSync(path).isDirectory() && (await this.listServed()).has(step.to)) this.removers.add(client.who);
       const target = this.pathOf(client, step.to);
+      this.retake(step.to);
       const isSpelling = target === path; // one disk takes another letter case for another name, the other only a rename
       this.move(client, path, isSpelling ? join(dirname(path), basename(step.to)) : target, topOf(step.at) !== topOf(step.to));
     }
@@ -356,6 +382,52 @@ export class SyncWorld {
         if ((error as NodeJS.ErrnoException).code !== "ENOTEMPTY") throw error; // the program has just made another one
       }
     }
+  }
+
+  private putBack({ who, taken }: Client): void {
+    if (!taken || existsSync(taken.from)) return;
+    mkdirSync(dirname(taken.from), { recursive: true });
+    renameSync(taken.at, taken.from);
+    for (const path of filesBelow(taken.from)) this.contents.copy(readFileSync(path)); // the server may have it elsewhere by now
+    this.removers.add(who);
+  }
+
+  private async cutLine(forMs: number): Promise<void> {
+    await this.cutOff;
+    for (const peer of ["drive", "storage"] as const) await this.control.misbehave({ peer, misdeed: { kind: "cut" } });
+    this.cutOff = delay(forMs).then(() => this.control.behave());
+  }
+
+  /** Before and afterwards the members' clients come to rest: what they don't know yet to be closed they can't keep so. */
+  private async closeServed(at: string): Promise<void> {
+    const { clients, colleague, control } = this;
+    await this.cutOff;
+    await control.behave();
+    const isFile = fileNames.includes(basename(at));
+    await this.makeServedFolder(isFile ? dirname(at) : at);
+    const isInside = (path: string): boolean => path === at || path.startsWith(`${at}/`);
+    const listInside = async (): Promise<readonly string[]> =>
+      Array.from(await this.listServed()).flatMap(([path, { isFolder }]) => (isInside(path) && !isFolder ? [path] : []));
+    if ((await listInside()).length === 0) await this.put(isFile ? at : join(at, fileNames[0]!));
+    await this.settle(3);
+    const entry = (await this.listServed()).get(at);
+    if (!entry) return; // a member has moved it meanwhile
+    const vids = await Promise.all(clients.map(async ({ seat }) => (await seat.control.halyx()).vid));
+    await control.limitFile(colleague, entry.id, Object.fromEntries(vids.map((vid) => [vid, AuthType.kEdit])));
+    const texts: Uint8Array[] = [];
+    for (const path of await listInside()) texts.push((await this.put(path))!);
+    await this.settle(3);
+    this.closed.close(
+      texts,
+      clients.map((client) => this.pathOf(client, at)).filter((path) => existsSync(path)),
+    );
+  }
+
+  private async makeServedFolder(at: string): Promise<string> {
+    const found = (await this.listServed()).get(at);
+    if (found) return found.id;
+    const folderId = await this.makeServedFolder(dirname(at));
+    return this.control.addFile(this.colleague, this.spaces.get(topOf(at))!.id, basename(at), { folderId, kind: kindOfFolder });
   }
 
   private backUp({ profile }: Client): void {
@@ -390,6 +462,7 @@ export class SyncWorld {
       if (this.replacing.has(identity)) this.removers.add(client.who);
     }
     this.rename(client, from, to);
+    this.closed.move(to, isToOtherSpace || isReplaced);
     if (!isSame(moved, to)) this.isUnclear = true;
     if (!isReplaced && !isToOtherSpace && client.hasBirthTimes) return;
     // The server keeps it in its old place, too: nothing that a member does in the folder deletes there.
@@ -432,6 +505,7 @@ export class SyncWorld {
     const spaceId = this.spaces.get(topOf(target))!.id;
     let task: Promise<void> | undefined;
     if (step.do === "makeFolderInWindow") {
+      this.retake(target);
       if (folder && !found) task = client.process.ask("makeFolderInWindow", basename(target), spaceId, folder.id);
     } else if (step.do === "removeInWindow") {
       if (!found) return;
@@ -446,6 +520,10 @@ export class SyncWorld {
       // What is being unpacked there goes along.
       task = client.process.ask("removeInWindow", found.id).finally(() => this.giveUpTrashed(client, place));
     } else if (found && folder && !entries.has(target) && !`${target}/`.startsWith(`${step.at}/`)) {
+      this.retake(target);
+      if (!this.closed.staysClosed(found.id, spaceId))
+        for (const [path, { id, isFolder }] of entries)
+          if (!isFolder && `${path}/`.startsWith(`${step.at}/`)) this.closed.open(await this.control.contentOf(id));
       task = client.process.ask("moveInWindow", found.id, spaceId, folder.id, basename(target));
     }
     await task?.catch(() => {}); // the page says so
@@ -470,6 +548,7 @@ export class SyncWorld {
     const size = fstatSync(client.held).size;
     const replaced = Buffer.alloc(size);
     readSync(client.held, replaced, 0, size, 0);
+    this.closed.save(path, Buffer.from(text), replaced);
     ftruncateSync(client.held, 0);
     writeSync(client.held, text, 0);
     this.contents.hide(text);
@@ -483,6 +562,7 @@ export class SyncWorld {
     mkdirSync(dirname(path), { recursive: true });
     if (how === "replace") {
       const draft = `${path}.part`;
+      this.closed.save(path, bytes, existsSync(path) ? readFileSync(path) : Buffer.of());
       writeFileSync(draft, bytes);
       if (clockMs !== 0) utimesSync(draft, savedAt, savedAt);
       return this.rename(client, draft, path);
@@ -490,6 +570,8 @@ export class SyncWorld {
     const file = openSync(path, constants.O_RDWR | constants.O_CREAT);
     try {
       const replaced = readFileSync(file);
+      this.closed.save(path, bytes, replaced);
+      if (how === "backUp" && replaced.length > 0) this.keepBackups(client, path, replaced);
       const [own, reference] = [`/proc/${process.pid}/fd/${file}`, join(client.profile, "time")];
       const keepsTime = how === "keepTime" && replaced.length > 0;
       if (keepsTime) execFileSync("touch", ["-r", own, reference]); // with all its digits
@@ -513,6 +595,16 @@ export class SyncWorld {
     }
   }
 
+  /** Under names of the program's own, as bookkeeping programs do it. */
+  private keepBackups({ who }: Client, path: string, replaced: Uint8Array): void {
+    const log = Buffer.from(this.contents.make("ab"[who]!));
+    const count = ++this.outside;
+    this.closed.save(path, log, replaced);
+    this.contents.copy(replaced);
+    writeFileSync(`${path}.${count}${extname(path)}`, replaced);
+    writeFileSync(`${path}.${count}.log`, log);
+  }
+
   /** New folders with files in them, one after the other, wherever the folder is meanwhile. */
   private async unpack(client: Client, path: string): Promise<void> {
     const name = `new${++this.outside}`;
@@ -527,28 +619,50 @@ export class SyncWorld {
   }
 
   private async actOnServer(step: Extract<Act, { do: "put" | "removeServed" | "moveServed" }>): Promise<void> {
-    const { control, colleague } = this;
+    const { closed, control, colleague } = this;
+    if (step.do === "put") {
+      await this.put(step.at);
+      return;
+    }
     const entries = await this.listServed();
     const found = entries.get(step.at);
-    const target = step.do === "moveServed" ? step.to : step.at;
-    const folderId = entries.get(dirname(target))?.id;
-    const spaceId = this.spaces.get(topOf(target))!.id;
-    if (step.do === "put") {
-      if (found?.isFolder || !folderId) return;
-      const bytes = Buffer.from(this.contents.make("c"));
-      if (found) {
-        // Both begin with the version of this moment.
-        const [replaced] = await Promise.all([control.contentOf(found.id), control.putVersion(colleague, found.id, bytes)]);
-        this.contents.giveUp(replaced);
-      } else await control.putFile(colleague, spaceId, basename(step.at), bytes, { folderId });
-    } else if (step.do === "removeServed") {
+    if (step.do === "removeServed") {
       if (found) await control.removeFile(colleague, found.id);
-    } else {
-      if (!found || !folderId || entries.has(target) || `${target}/`.startsWith(`${step.at}/`)) return;
-      const isMoved = dirname(step.at) !== dirname(target);
-      const id = isMoved ? await control.moveFile(colleague, found.id, spaceId, folderId) : found.id;
-      await control.renameFile(colleague, id, basename(target));
+      return;
     }
+    const folderId = entries.get(dirname(step.to))?.id;
+    const spaceId = this.spaces.get(topOf(step.to))!.id;
+    if (!found || !folderId || entries.has(step.to) || `${step.to}/`.startsWith(`${step.at}/`)) return;
+    if (!closed.staysClosed(found.id, spaceId)) return;
+    this.retake(step.to);
+    const isMoved = dirname(step.at) !== dirname(step.to);
+    const id = isMoved ? await control.moveFile(colleague, found.id, spaceId, folderId) : found.id;
+    await control.renameFile(colleague, id, basename(step.to));
+  }
+
+  /** Answers what the colleague has written; nothing when there is no place for it. */
+  private async put(at: string): Promise<Uint8Array | undefined> {
+    const { control, colleague } = this;
+    const entries = await this.listServed();
+    const found = entries.get(at);
+    const folderId = entries.get(dirname(at))?.id;
+    if (found?.isFolder || !folderId) return undefined;
+    const bytes = Buffer.from(this.contents.make("c"));
+    if (found) {
+      // Both begin with the version of this moment.
+      const [replaced] = await Promise.all([control.contentOf(found.id), control.putVersion(colleague, found.id, bytes)]);
+      this.contents.giveUp(replaced);
+      this.closed.follow(bytes, replaced);
+    } else {
+      this.retake(at);
+      await control.putFile(colleague, this.spaces.get(topOf(at))!.id, basename(at), bytes, { folderId });
+    }
+    return bytes;
+  }
+
+  /** What was closed there before says nothing about what is there now. */
+  private retake(at: string): void {
+    for (const client of this.clients) this.closed.retake(this.pathOf(client, at));
   }
 
   /** Nobody deletes on the server but by a step. What has come into a folder meanwhile goes with it. */
@@ -562,6 +676,7 @@ export class SyncWorld {
 
   /** Completes when one more round has changed nothing: no file, and not a byte sent. Undefined when it never does. */
   private async settle(rounds = mostRounds): Promise<Tree | undefined> {
+    await this.cutOff;
     let last = "";
     for (let round = 0; round < rounds; round++) {
       await Promise.all(
@@ -591,6 +706,7 @@ export class SyncWorld {
       for (const path of local) {
         const own = digestOf(readFileSync(this.pathOf(client, path)));
         const theirs = served.get(path);
+        if (theirs === undefined && !this.closed.isEmpty) continue; // it may hold something closed, and stays here
         if (theirs === undefined) faults.push(`apart: only ${name} has ${path}, ${this.contents.nameOf(own)}`);
         else if (own !== theirs)
           faults.push(`apart: ${name} has ${this.contents.nameOf(own)} as ${path}, the server ${this.contents.nameOf(theirs)}`);
@@ -614,7 +730,19 @@ export class SyncWorld {
       );
     for (const [path, digest] of served)
       if (this.past.has(digest)) faults.push(`set back: ${path} is ${this.contents.nameOf(digest)} from a backup again`);
-    return [...faults, ...this.contents.check([...served.values()].filter(Boolean), isSomewhere)];
+    for (const [digest, name] of this.closed.findRead())
+      faults.push(`told: a third member could read ${this.contents.nameOf(digest)} as ${name}`);
+    const isHere = (digest: string): boolean => !this.closed.isEmpty && this.isInSight(digest);
+    return [...faults, ...this.contents.check([...served.values()].filter(Boolean), isSomewhere, isHere)];
+  }
+
+  /** In a folder of the company: that of what goes up, or that beside it. */
+  private isInSight(digest: string): boolean {
+    return this.clients.some(({ profile }) => {
+      const drive = join(profile, "drive");
+      const folders = readdirSync(drive).filter((name) => name.startsWith("Acme"));
+      return folders.some((name) => filesBelow(join(drive, name)).some((path) => digestOf(readFileSync(path)) === digest));
+    });
   }
 
   private async checkRestart(served: Tree): Promise<string[]> {
@@ -709,6 +837,8 @@ function isSame(contents: readonly Buffer[], path: string): boolean {
     return false; // something is on its way elsewhere
   }
 }
+
+const companyFolder = ({ profile }: Client): string => join(profile, "drive", "Acme");
 
 /** With the times, as tools for backups do it. */
 const copyTree = (from: string, to: string): void => cpSync(from, to, { recursive: true, force: true, preserveTimestamps: true });

@@ -27,6 +27,8 @@ const longestWorkMs = 30_000;
 /** As seen from `dist`, too. */
 const foldingDisk = new URL("../../src/node/service/disk/foldingDisk.mjs", import.meta.url).href;
 const quietMs = 100;
+/** The member never sends up what may hold something closed. */
+const keepHere = "仅保存在本机";
 
 const opened = (): TestMember => {
   if (!member) throw new Error("the member's client is closed");
@@ -40,6 +42,7 @@ export const timeOfDay = (): string => new Date().toISOString().slice(14, 23);
 const commands = {
   async open(profile: string, file: StandinsFile): Promise<void> {
     member = await openMemberAt(profile, { file, control: openControl(file.control) }, shortTimes);
+    member.answerBox = ({ buttons = [] }) => Math.max(0, buttons.indexOf(keepHere));
     await commands.learnSpaces().catch(() => {}); // those of the last time are known
     await member.drive.start();
   },

@@ -36,6 +36,8 @@ export type TestMember = MemberFiles["services"] &
     readonly drive: DriveManager;
     /** What the sync drive has told the member. */
     readonly boxes: readonly MessageBox[];
+    /** The button that the member chooses there. */
+    answerBox: (box: MessageBox) => number;
     /** Names of what windows have heard. */
     readonly heard: readonly string[];
     readonly events: EventCenter;
@@ -131,7 +133,7 @@ export async function openMemberAt(
     if (method === "mainService.showMessageBox") boxes.push(params[1] as MessageBox);
     if (method === "mainService.broadcast") heard.push(String(params[0]));
     if (method === "mainService.openFileInSystem") opened.push(...(params as string[]));
-    return method === "mainService.showMessageBox" ? 0 : undefined;
+    return method === "mainService.showMessageBox" ? member.answerBox(params[1] as MessageBox) : undefined;
   };
   const hashWorkers = new WorkerQueue();
   const preferences = new Map<string, unknown>();
@@ -180,6 +182,7 @@ export async function openMemberAt(
     server,
     folder: join(driveRoot, "Acme"),
     send: (cgi, fields) => drive.ask(cgi, fields),
+    answerBox: () => 0,
     beforeAnswer: async () => {},
     async end() {
       await signIn.end();
