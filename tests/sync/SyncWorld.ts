@@ -773,14 +773,14 @@ export class SyncWorld {
 
   /** Tells whether anybody has done anything meanwhile. */
   private async describe(served: Tree): Promise<string> {
-    const transfers = await this.control.requests({ peer: "storage" });
+    const lastTransfer = (await this.control.requests({ peer: "storage" })).at(-1)?.number; // the stand-ins forget the first ones
     const copies = this.clients.map((client) =>
       Array.from(this.copiesOf(client), ([at, path]) => {
         const { ino, size, mtimeMs } = statSync(path);
         return `${at} ${ino} ${size} ${mtimeMs}`;
       }),
     );
-    return JSON.stringify([transfers.length, [...served], copies]);
+    return JSON.stringify([lastTransfer, [...served], copies]);
   }
 
   private async listServed(): Promise<ReadonlyMap<string, Entry>> {
