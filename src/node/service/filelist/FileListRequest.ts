@@ -370,18 +370,24 @@ export class FileListRequest {
     spaceId: string,
     { mayBeRefused = false, deleters = new Map<string, string>() },
   ): Promise<void> {
+    const gone: FileItem[] = [];
     const ask = async (row: FileItem): Promise<Vorlix_FileInfo | undefined> => {
       try {
         return await this.fetchFileInfo(row.file_id);
       } catch (error) {
-        if (isGone(error)) return deletedRecord(row, deleters.get(row.file_id) ?? "");
-        if (mayBeRefused && isRefusal(error)) return undefined;
-        throw error;
+        if (isGone(error)) gone.push(row);
+        else if (!mayBeRefused || !isRefusal(error)) throw error;
+        return undefined;
       }
     };
     const records: Vorlix_FileInfo[] = [];
     for (const part of inChunks(rows, requestsAtOnce))
       records.push(...(await Promise.all(part.map(ask))).filter((record) => record !== undefined));
+    // Of these nobody knows yet whether somebody has deleted them, or they are only closed to the member.
+    const untold = gone.map(({ file_id }) => file_id).filter((id) => !deleters.has(id));
+    const closed = untold.length > 0 ? await this.findClosed(spaceId, spaceId, untold) : [];
+    const deleterOf = (id: string): string => deleters.get(id) ?? (closed.includes(id) ? "" : this.signIn.identity.vid);
+    records.push(...gone.map((row) => deletedRecord(row, deleterOf(row.file_id))));
     await this.save(records, spaceId);
   }
 

@@ -15,6 +15,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { OPERATION_STATUS } from "@/common/constants/transfers";
 import { lumiq } from "@/common/lumiq";
+import { Vorlix_NewFileMgrFunc } from "@/common/wire/files";
 import { DriveResult } from "@/common/wire/results";
 import { DriveComparison } from "@/node/service/sync/DriveComparison";
 import { servedIn, settle, shortTimes, waitUntilQuiet } from "@/node/service/sync/drive.fixture";
@@ -76,6 +77,23 @@ test("what the server refuses keeps back nothing else, and is not asked for with
   expect(await servedIn(member, spaceId)).toMatchObject(files);
   expect(new Set(refused)).toEqual(new Set(["folder", "edit", "name"]));
   expect(refused.length).toBeLessThan(20);
+});
+
+test("what a colleague has deleted may be made anew, though the server has refused to list that for a moment", async () => {
+  const { colleague, control, corpId, drive, FileListFetcher: fetcher } = member;
+  for (const path of ["a.txt", "b/x.txt"]) write(path, "old");
+  await drive.start();
+  await settle(member);
+  for (const name of ["a.txt", "b"]) await control.removeFile(colleague, await idOf(name));
+  const list = { peer: "drive", name: "disk/newfilemgr", func: Vorlix_NewFileMgrFunc.kGetFileListWithSpace } as const;
+  await control.misbehave({ ...list, times: 3, misdeed: { kind: "ret", ret: -1 } });
+  await fetcher.listFilesInDir(corpId, spaceId, spaceId, false, true, 0, 0, false);
+  await settle(member);
+  expect(namesIn(folder)).toEqual([]);
+
+  for (const path of ["a.txt", "b/x.txt"]) write(path, "new");
+  await settle(member);
+  expect(await servedIn(member, spaceId)).toEqual({ "a.txt": 3, b: -1, "b/x.txt": 3 });
 });
 
 test("a new folder that is slow to be made is there once when another one beside it gets no answer", async () => {
