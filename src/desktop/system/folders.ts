@@ -2,8 +2,11 @@ import { readFileSync } from "node:fs";
 import { access, constants, lstat, mkdir, readdir, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, join, resolve } from "node:path";
-import { orNothing } from "@/common/node/orNothing";
+import { setTimeout as wait } from "node:timers/promises";
+import { isNothingThere, orNothing } from "@/common/node/orNothing";
 import type { FolderContent, FolderEntry } from "@/common/contract/systemDialog";
+
+const patienceMs = 300;
 
 /** Folders first. Hidden files, and links that lead nowhere, are left out. */
 export async function listFolder(path: string): Promise<FolderContent> {
@@ -29,6 +32,15 @@ async function describeEntry(folder: string, name: string): Promise<FolderEntry 
 
 /** By the disk's own rule: some take no account of letter case, and a link that leads nowhere would be replaced as well. */
 export const isThere = async (path: string): Promise<boolean> => (await lstat(path).catch(orNothing)) !== undefined;
+
+/** The places that this machine has. One whose disk doesn't answer may be there: nobody waits for it. */
+export async function withoutMissing<Place extends { readonly path: string }>(
+  places: readonly Place[],
+): Promise<readonly Place[]> {
+  const isMissing = ({ path }: Place): Promise<boolean> => stat(path).then(() => false, isNothingThere);
+  const missing = await Promise.all(places.map((place) => Promise.race([isMissing(place), wait(patienceMs, false)])));
+  return places.filter((_place, at) => !missing[at]);
+}
 
 export async function createFolder(parent: string, name: string): Promise<string> {
   if (name === "" || name === "." || name === ".." || name !== basename(name)) throw new Error(`"${name}" can't name a folder`);

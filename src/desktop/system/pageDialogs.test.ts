@@ -1,4 +1,5 @@
-import { expect, test } from "vitest";
+import { tmpdir } from "node:os";
+import { expect, test, vi } from "vitest";
 import { dialogChannels, type DialogQuestion } from "@/common/contract/systemDialog";
 import { createMemoryDesktop } from "@/desktop/memory";
 import type { MemoryPage } from "@/desktop/memory/page";
@@ -44,6 +45,17 @@ test("closing a dialog or its owner changes nothing", async () => {
   const chosen = dialogs.open(owner, { title: "上传", files: true, folders: false, multiple: false });
   owner.destroy();
   await expect(chosen).resolves.toEqual([]);
+});
+
+test("who chooses a file is offered the places that this machine has", async () => {
+  const offered: unknown[] = [];
+  const { desktop, dialogs } = open((page, question) => {
+    offered.push(...(question.kind === "files" ? question.places.map(({ name }) => name) : []));
+    desktop.windows.byId(page.id)?.close();
+  });
+  vi.spyOn(desktop.app, "path").mockImplementation((name) => (name === "downloads" ? tmpdir() : `/${name}/that/is/not/there`));
+  await dialogs.open(null, { title: "上传", files: true, folders: false, multiple: false });
+  expect(offered).toEqual(["主文件夹", "下载内容", "计算机"]);
 });
 
 test("only the page of an open dialog sees the disk", async () => {
@@ -100,11 +112,10 @@ test("the next dialog begins where the last one ended", async () => {
 
 test("asks where to save one file after the other, whatever a page sends at once", async () => {
   const asked: MemoryPage[] = [];
-  const { desktop, dialogs } = open((page) => asked.push(page));
+  const { dialogs } = open((page) => asked.push(page));
   const paths = ["a", "b"].map((name) => dialogs.askSavePath(name, []));
   for (const [at, path] of paths.entries()) {
-    await desktop.settled();
-    expect(asked).toHaveLength(at + 1);
+    await expect.poll(() => asked).toHaveLength(at + 1);
     await asked[at]!.bridge.invoke(dialogChannels.answer, [`/${at}`]);
     await expect(path).resolves.toBe(`/${at}`);
   }

@@ -1,7 +1,7 @@
 import { homedir } from "node:os";
 import { dirname } from "node:path";
 import { type DialogAnswer, dialogChannels, type DialogQuestion, type MenuEntry } from "@/common/contract/systemDialog";
-import { createFolder, isThere, listFolder } from "@/desktop/system/folders";
+import { createFolder, isThere, listFolder, withoutMissing } from "@/desktop/system/folders";
 import { clickMenuItem } from "@/desktop/system/menus";
 import type {
   App,
@@ -51,7 +51,10 @@ export class PageDialogs implements Dialogs {
     private readonly reportFault: (error: unknown) => void,
   ) {
     this.lastFolder = app.path("documents");
-    channels.handle(dialogChannels.question, (from) => this.dialogOf(from).question);
+    channels.handle(dialogChannels.question, async (from): Promise<DialogQuestion> => {
+      const { question } = this.dialogOf(from);
+      return question.kind === "files" ? { ...question, places: await withoutMissing(question.places) } : question;
+    });
     channels.handle(dialogChannels.ready, (from, height: number) => this.show(this.dialogOf(from), height));
     channels.handle(dialogChannels.list, (from, path: string) => this.dialogOf(from) && listFolder(path));
     channels.handle(dialogChannels.isThere, (from, path: string) => this.dialogOf(from) && isThere(path));

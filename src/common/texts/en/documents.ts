@@ -101,6 +101,7 @@ export const documents: Record<keyof typeof sameKeys, string> = {
   接龙: "Sign-up list",
   无标题表格: "Untitled spreadsheet",
   无标题收集表: "Untitled form",
+  文档和表格: "Documents and sheets",
   "Microsoft Excel 工作表": "Microsoft Excel worksheet",
   "Microsoft Word 文档": "Microsoft Word document",
   在窗口中打开在线文档: "Open online documents in windows",

@@ -90,11 +90,9 @@ export const permissions: Record<keyof typeof sameKeys, string> = {
     "Your organization's admin has forbidden adding members beyond 1,000 people. Contact the admin, or add members through the invitation URL.",
   "企业管理员已禁止主动添加成员至 5000 人以上。如有需要，可联系企业管理员，或通过邀请链接添加成员":
     "Your organization's admin has forbidden adding members beyond 5,000 people. Contact the admin, or add members through the invitation URL.",
-  "删除后，如果文件已分享给其他人，其他人也将无法访问": "If deleted, the people you shared it with lose access, too",
-  "删除后，如果文档已分享给其他人，其他人也将无法访问":
-    "If deleted, the document cannot be accessed by users you shared it with either",
-  "删除后，如果表格已分享给其他人，其他人也将无法访问":
-    "If deleted, the sheet cannot be accessed by users you shared it with either",
+  "删除后，如果文件已分享给其他人，其他人也将无法访问": "If the file has been shared, others lose access to it, too",
+  "删除后，如果文档已分享给其他人，其他人也将无法访问": "If the document has been shared, others lose access to it, too",
+  "删除后，如果表格已分享给其他人，其他人也将无法访问": "If the sheet has been shared, others lose access to it, too",
   "【{x}】的空间协作者": 'Collaborators of the space "{x}"',
   文件水印: "File Preview Watermark",
   "开启后，协作者预览文件时将显示其名字作为水印": "Collaborators see their own name as a watermark in previews",

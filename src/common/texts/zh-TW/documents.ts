@@ -97,6 +97,7 @@ export const documents = {
   接龙: "接龍",
   无标题表格: "無標題試算表",
   无标题收集表: "無標題表單",
+  文档和表格: "文件和試算表",
   "Microsoft Excel 工作表": "Microsoft Excel 工作表",
   "Microsoft Word 文档": "Microsoft Word 文件",
   在窗口中打开在线文档: "在視窗中開啟線上文件",

@@ -85,7 +85,7 @@ function makeReady({ events, store }: Shell, windows: LettrioWindowController, h
 
 /** What documents are saved as. */
 const savedKinds = [
-  { name: "All Files", extensions: ["*"] },
+  { name: "所有文件", extensions: ["*"] },
   { name: "Microsoft Excel 工作表", extensions: ["xlsx"] },
   { name: "Microsoft Word 文档", extensions: ["docx"] },
 ];

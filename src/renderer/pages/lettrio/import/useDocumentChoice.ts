@@ -7,7 +7,7 @@ import { usePlatform } from "@/renderer/platform/platform";
 import { useFailureNote } from "@/renderer/platform/useFailureNote";
 
 const mostFiles = 10;
-const filters = [{ name: "Documents", extensions: ["txt", "doc", "docx", "xls", "xlsx"] }];
+const filters = [{ name: "文档和表格", extensions: ["txt", "doc", "docx", "xls", "xlsx"] }];
 const isTooLarge = ({ size }: ImportFile): boolean => size > UPLOAD_MAX_DOCUMENT_SIZE;
 
 /** Has the member choose documents of this machine. What can't be imported at all, they are told there. */
