@@ -98,7 +98,11 @@ export function createSchemaAdpter(app: App): SchemaAdpter {
   /** Messages may have these, too: they hold what colleagues write. */
   const forMessages: Readonly<Record<string, Target>> = {
     link: ({ url = "" }) => handleLink(url),
-    innerlink: ({ url = "" }) => handleInnerLink(url),
+    // A colleague's page in a window of ours could pass for a part of the program.
+    innerlink: async ({ url = "" }) => {
+      const address = outsideAddress(url);
+      if (address) await handleLink(address);
+    },
     lettrio: ({ url = "" }) => handleLink(url, "lettrio"),
     window: (query) => (query["win"] === undefined ? undefined : openLinkedWindow(Logic, query["win"], query["page"], query)),
     router({ to = "" }) {
@@ -108,6 +112,7 @@ export function createSchemaAdpter(app: App): SchemaAdpter {
   };
   const forNotices: typeof forMessages = {
     ...forMessages,
+    innerlink: ({ url = "" }) => handleInnerLink(url),
     window(query, face) {
       const { win, id: spaceId, folderid: folderId, tab: focusTab } = query;
       // With a place it makes a document there at once.

@@ -120,7 +120,7 @@ const links: Array<[what: string, link: string, opened?: unknown]> = [
     `AdUrlAdpter://link?url=${away}/disk/mngpage`,
     inBrowser(`${away}/disk/mngpage`),
   ],
-  ["a target: innerlink", `adurladpter://innerlink?url=${away}/`, ["getOrOpenInnerBrowser", { url: `${away}/` }]],
+  ["a target: innerlink", `adurladpter://innerlink?url=${away}/`, inBrowser(`${away}/`)],
   ["a target: innerlink to a page of ours", "AdUrlAdpter://innerlink?url=http://nimbra.localhost/errorTips.html"],
   ["a target: lettrio", `AdUrlAdpter://lettrio?url=${server}/x`, asDocument(`${server}/x`, `${server}/x`)],
   ["a target: lettrio on another host", `AdUrlAdpter://lettrio?url=${away}/x`, inBrowser(`${away}/x`)],
@@ -185,10 +185,14 @@ test("notices lead to a place of the main window, make a space and say something
   expect(window.document.querySelector(".nb_notes")?.textContent).toContain("<img>");
 });
 
-test("a notice names the folder in which a document is made", async () => {
+test("a notice names the folder in which a document is made, and shows a page in a window of ours", async () => {
   const { renderUrlSchemaAdpter, opened } = await openPage();
   await renderUrlSchemaAdpter.handle(`AdUrlAdpter://window?${templateStore}`, "nimbra");
-  expect(opened()).toEqual([["openLettrioTmlStore", { query: { focusTab: "doc", spaceId: "s", folderId: "f" } }]]);
+  await renderUrlSchemaAdpter.handle(`AdUrlAdpter://innerlink?url=${away}/`, "nimbra");
+  expect(opened()).toEqual([
+    ["openLettrioTmlStore", { query: { focusTab: "doc", spaceId: "s", folderId: "f" } }],
+    ["getOrOpenInnerBrowser", { url: `${away}/` }],
+  ]);
 });
 
 test("notices of small windows act in the main window", async () => {
