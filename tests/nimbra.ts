@@ -119,7 +119,7 @@ export async function startNimbra({ profile, join: joined, display, firstPage, a
 
 const browserProfile = (profile: string, partition = "default"): string => join(profile, "sessions", profileNameOf(partition));
 
-/** The browser process of a partition, at first that of the page with a code to scan. */
+/** The browser process of a partition; without a name that of the page with a code to scan. */
 export const browserOf = async (profile: string, partition = codePartition): Promise<Browser> =>
   chromium.connectOverCDP(await readDebugAddress(browserProfile(profile, partition), readyLimitMs));
 
