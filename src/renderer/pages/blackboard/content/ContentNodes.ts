@@ -23,12 +23,11 @@ export default defineComponent(
     function draw(node: ContentNode): VNodeChild {
       if (typeof node === "string") return node;
       switch (node.kind) {
-        case "element":
-          return h(
-            node.tag,
-            { start: node.start, value: node.value, style: node.align && { textAlign: node.align } },
-            drawAll(node.children),
-          );
+        case "element": {
+          const { tag, start, mark, align } = node;
+          const look = mark ? { listStyleType: JSON.stringify(`${mark} `) } : align && { textAlign: align };
+          return h(tag, { start, value: mark?.match(/^\d+/)?.[0], "data-mark": mark, style: look }, drawAll(node.children));
+        }
         case "comment":
           return h("span", { class: "comment" }, node.text);
         case "link": {

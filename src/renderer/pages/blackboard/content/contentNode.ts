@@ -9,8 +9,8 @@ export type ContentNode =
       readonly tag: string;
       /** Of a list that doesn't begin with 1. */
       readonly start?: number;
-      /** Of a list's entry that has a number of its own. */
-      readonly value?: number;
+      /** What stands before a list's entry, where that is more than a dot: "3.", "+". */
+      readonly mark?: string;
       readonly align?: string;
       readonly children: readonly ContentNode[];
     }

@@ -23,8 +23,12 @@ const allSigns = new RegExp(signs, "giu");
 export const postMarkdown = new MarkdownIt("zero").enable(["backticks", "escape", "emphasis", "blockquote", "list"]);
 emphasizeByTurns(postMarkdown, /\*\*?|__?/y);
 hideFewBackslashes(postMarkdown);
-postMarkdown.core.ruler.push("list_numbers", ({ tokens }) => {
-  for (const token of tokens) if (token.type === "list_item_open" && token.info) token.attrSet("value", token.info);
+postMarkdown.core.ruler.push("own_marks", ({ tokens }) => {
+  for (const [at, { type, info, markup }] of tokens.entries()) {
+    if (type !== "list_item_open") continue;
+    const isSign = markup === "+" || (markup === "-" && /^[¥￥$]?\d/.test(tokens[at + 2]?.content ?? "")); // "- 300"
+    if (info || isSign) tokens[at]!.attrSet("mark", info + markup);
+  }
 });
 
 /** Without the complex styles: code and bold alone. */

@@ -56,10 +56,10 @@ export function readTokens(tokens: readonly Token[], reader: TextReader): readon
   return top;
 }
 
-/** Where a list begins to count, an entry's own number, and how a table's column is aligned. */
-function readLook(token: Token): { start?: number; value?: number; align?: string } {
+/** Where a list begins to count, an entry's own mark, and how a table's column is aligned. */
+function readLook(token: Token): { start?: number; mark?: string; align?: string } {
   const start = Number(token.attrGet("start"));
-  const value = token.attrGet("value");
+  const mark = token.attrGet("mark");
   const align = /^text-align:(left|center|right)$/.exec(String(token.attrGet("style")))?.[1];
-  return { ...(start > 0 && { start }), ...(value !== null && { value: Number(value) }), ...(align && { align }) };
+  return { ...(start > 0 && { start }), ...(mark !== null && { mark: String(mark) }), ...(align && { align }) };
 }

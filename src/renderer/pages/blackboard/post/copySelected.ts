@@ -21,8 +21,9 @@ export function copySelected(selected: DocumentFragment, isText: boolean): Copie
   for (const [at, text] of texts.entries()) copy.append(at > 0 ? "\n" : "", ...text.cloneNode(true).childNodes);
   for (const element of copy.querySelectorAll("*")) clean(element);
   const seen = copy.cloneNode(true) as Element;
-  for (const entry of seen.querySelectorAll("li")) entry.prepend(numberOf(entry));
+  for (const entry of seen.querySelectorAll("li")) entry.prepend(markOf(entry));
   const text = seen.textContent ?? "";
+  for (const entry of copy.querySelectorAll("li[data-mark]:not([value])")) entry.prepend(markOf(entry)); // others know only numbers
   for (const picture of attached) {
     if (!picture.matches("img")) continue;
     const own = picture.cloneNode() as Element;
@@ -46,7 +47,7 @@ export function copyCard(card: HTMLElement): CopiedPost {
 
 const textItem = (content: string): RichMessageItem => ({ content_type: 0, text_msg: { content } });
 
-const kept = new Set(["href", "src", "alt", "start", "value"]);
+const kept = new Set(["href", "src", "alt", "start", "value", "data-mark"]);
 /** Others know neither our classes nor the pictures of our pages. */
 function clean(element: Element): void {
   const alt = element.getAttribute("alt") ?? "";
@@ -86,7 +87,7 @@ function readItems(text: Node): readonly RichMessageItem[] {
   const readElement = (node: Element): void => {
     if (blocks.test(node.tagName) && node.previousSibling && isLineBegun()) typed += "\n";
     if (node.tagName === "BLOCKQUOTE") typed += "> ";
-    if (node.tagName === "LI") typed += numberOf(node) || "- ";
+    if (node.tagName === "LI") typed += markOf(node) || "- ";
     const mark = marks[node.tagName] ?? "";
     typed += mark;
     for (const child of node.childNodes) read(child);
@@ -97,12 +98,13 @@ function readItems(text: Node): readonly RichMessageItem[] {
   return items;
 }
 
-/** As it stands before an entry; that of a post keeps it also without its list, when only some of them are selected. */
-function numberOf(entry: Element): string {
+/** What stands before an entry, but for a dot. Those of posts keep it also without their list, when only some of them are selected. */
+function markOf(entry: Element): string {
   const { parentElement: list } = entry;
-  const value = entry.getAttribute("value");
-  if (value === null && list?.tagName !== "OL") return "";
-  return `${value ?? Number(list?.getAttribute("start") ?? 1) + [...(list?.children ?? [])].indexOf(entry)}. `;
+  const mark = entry.getAttribute("data-mark");
+  if (mark !== null) return `${mark} `;
+  if (list?.tagName !== "OL") return "";
+  return `${Number(list.getAttribute("start") ?? 1) + [...list.children].indexOf(entry)}. `;
 }
 
 const boardItem = (black_id: string, theme: string): RichMessageItem => ({

@@ -18,7 +18,7 @@ function textOf(node: ContentNode, translate: Translate): string {
     case "link": {
       const text = node.children.map((child) => textOf(child, translate)).join("");
       if (node.kind === "link" || withinLine.has(node.tag)) return text;
-      return `${node.value === undefined ? "" : `${node.value}. `}${text}\n`;
+      return `${node.mark ? `${node.mark} ` : ""}${text}\n`;
     }
     case "comment":
       return node.text;
