@@ -171,6 +171,9 @@ test("pictures load three at a time, and a broken one or another list holds noth
   answers.get("c")?.(true);
   await flushPromises();
   expect([asked.join(""), ...["a", "b", "x"].map(loader.isImgInLoadedMap)]).toEqual(["abcdx", false, true, false]);
+  loader.forgetMissing();
+  loader.resetListAndLoad(files("ab"));
+  expect(asked.join("")).toBe("abcdxa");
 });
 
 const names = [

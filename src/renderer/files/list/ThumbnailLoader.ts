@@ -35,6 +35,11 @@ export class ThumbnailLoader {
     this.goOn();
   }
 
+  /** What could not be had, or has not come yet, is asked for once more when the next list has it. */
+  forgetMissing(): void {
+    for (const address of this.asked) if (!this.loaded.has(address)) this.asked.delete(address);
+  }
+
   private forgetAllBut(addresses: ReadonlySet<string>): void {
     for (const address of [...this.asked].filter((one) => !addresses.has(one))) {
       this.asked.delete(address);
