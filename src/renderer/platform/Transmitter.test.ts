@@ -19,7 +19,7 @@ const cases = [
     want: ["keepFolders 3", "add 1,2", "start 1,2"],
   },
   { name: "copies into a folder", target: [one, upToDate], savePath: "/to", want: ["download f1,f9 /to"] },
-  { name: "a copy of what is here", target: [upToDate], savePath: "/to", want: ["saveAs f9 /to", "recordOperation f9 9"] },
+  { name: "a copy of what is here", target: [upToDate], savePath: "/to", want: ["download f9 /to", "recordOperation f9 9"] },
   { name: "a member who chooses no folder", target: [one], savePath: "", want: [] },
 ];
 test.each(cases)("download: $name", async ({ target, savePath, want }) => {
@@ -45,15 +45,15 @@ test.each(cases)("download: $name", async ({ target, savePath, want }) => {
 });
 
 test.each([
-  { refused: "saveAs", target: upToDate, userSelectSavePath: true },
-  { refused: "add", target: one, userSelectSavePath: false },
+  { refused: "FileOperationManager.download", target: upToDate, userSelectSavePath: true },
+  { refused: "MissionManager.add", target: one, userSelectSavePath: false },
 ])("a download that could not begin is no success: $refused", async ({ refused, target, userSelectSavePath }) => {
   const { platform } = await openTestPage(
     { render: () => null },
     {
       shell: { modules: { windowManager: { showSaveDialog: async () => ["/full"] } } },
       service: (method) => {
-        if (method === `MissionManager.${refused}`) throw -1;
+        if (method === refused) throw -1;
       },
     },
   );

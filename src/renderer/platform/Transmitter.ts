@@ -76,20 +76,14 @@ export function createTransmitter({ bridge, invoke, getGlobal, Logic }: Road) {
     }
   }
 
-  async function saveAs({ id }: Downloaded, savePath: string): Promise<void> {
-    logger.info("MissionManager.saveAs savePath = ", savePath);
-    await invoke("MissionManager.saveAs", id, savePath);
-    begin(invoke("RecentFileManager.recordOperation", id, downloadOperation));
-  }
-
   async function saveCopies(files: readonly Downloaded[]): Promise<void> {
     const savePath = await askSavePath();
     const [first] = files;
     if (!savePath || !first) return;
-    if (files.length === 1 && isUpToDate(first)) return saveAs(first, savePath);
     const ids = files.map(({ id }) => id);
     logger.info("FileOperationManager.download savePath = ", savePath, ids);
     await invoke("FileOperationManager.download", ids, savePath);
+    if (files.length === 1 && isUpToDate(first)) begin(invoke("RecentFileManager.recordOperation", first.id, downloadOperation));
   }
 
   /**
