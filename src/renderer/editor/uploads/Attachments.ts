@@ -1,7 +1,7 @@
 import { encodeForm } from "@/common/encodeForm";
 import { Vorlix_FileCreateFunc } from "@/common/wire/files";
-import { CargonWebUploader } from "@/renderer/uploader/CargonWebUploader";
-import type { CargonFile } from "@/renderer/uploader/CargonFile";
+import { CargonWebUploader } from "@/renderer/editor/uploads/CargonWebUploader";
+import type { CargonFile } from "@/renderer/editor/uploads/CargonFile";
 
 type Reply = { readonly head: { readonly ret: number }; readonly body: Readonly<Record<string, unknown>> };
 type Sending = {

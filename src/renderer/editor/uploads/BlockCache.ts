@@ -1,4 +1,4 @@
-import { hashPriority, type HashPool, type HashTask } from "@/renderer/uploader/HashPool";
+import { hashPriority, type HashPool, type HashTask } from "@/renderer/editor/uploads/HashPool";
 
 type Block = { readonly end: number; readonly bytes: Promise<Uint8Array<ArrayBuffer>>; readonly md5: Promise<HashTask<string>> };
 

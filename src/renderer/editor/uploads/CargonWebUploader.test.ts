@@ -1,9 +1,9 @@
 import { flushPromises } from "@vue/test-utils";
 import { expect, test, vi } from "vitest";
 import { genCARGONResponse, parseCARGONRequest } from "@/common/wire/cargonConverter";
-import { CargonWebUploader, type UploaderOptions } from "@/renderer/uploader/CargonWebUploader";
-import { HashPool, type HashWorker } from "@/renderer/uploader/HashPool";
-import type { HashReply, HashRequest } from "@/renderer/uploader/hashRequests";
+import { CargonWebUploader, type UploaderOptions } from "@/renderer/editor/uploads/CargonWebUploader";
+import { HashPool, type HashWorker } from "@/renderer/editor/uploads/HashPool";
+import type { HashReply, HashRequest } from "@/renderer/editor/uploads/hashRequests";
 
 /** Answers at once, or as told. */
 function openPool(answer = ({ type }: HashRequest): HashReply => ({ type: "done", data: type.startsWith("get") ? "0a" : "" })) {

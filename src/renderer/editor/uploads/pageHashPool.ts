@@ -1,4 +1,4 @@
-import { HashPool } from "@/renderer/uploader/HashPool";
+import { HashPool } from "@/renderer/editor/uploads/HashPool";
 
 let shared: HashPool | undefined;
 

@@ -1,5 +1,5 @@
 import { createMD5, createSHA1, type IHasher } from "hash-wasm";
-import type { HashReply, HashRequest, HashRequests } from "@/renderer/uploader/hashRequests";
+import type { HashReply, HashRequest, HashRequests } from "@/renderer/editor/uploads/hashRequests";
 
 const load = (hasher: IHasher, state: Uint8Array | undefined): IHasher => (state ? hasher.load(state) : hasher.init());
 

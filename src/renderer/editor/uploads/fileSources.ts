@@ -14,7 +14,7 @@ export function listenToPicks(picks: Picks, ask: Ask, add: Add): void {
   for (const place of [picks].flat() as Place[]) {
     const input = elementOf(place);
     if (!(input instanceof HTMLInputElement) || input.type !== "file") {
-      new Logger("renderer/uploader/fileSources").warn("is not input of file");
+      new Logger("renderer/editor/uploads/fileSources").warn("is not input of file");
       return;
     }
     input.addEventListener("click", () => (input.value = "")); // or the same file is no change

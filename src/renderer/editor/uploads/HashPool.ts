@@ -1,5 +1,5 @@
 import { Logger } from "@/renderer/platform/Logger";
-import type { HashReply, HashRequest, HashRequests } from "@/renderer/uploader/hashRequests";
+import type { HashReply, HashRequest, HashRequests } from "@/renderer/editor/uploads/hashRequests";
 
 /** The smallest number goes first: what is sent next, then whole files, then what is read ahead. */
 export const hashPriority = { block_hash: 0, file_sha1: 1, file_md5: 2, pre_block_hash: 3 } as const;
@@ -26,7 +26,7 @@ export type HashTask<Result> = {
 
 /** Threads that compute digests for all uploads of a page. */
 export class HashPool {
-  private readonly logger = new Logger("renderer/uploader/HashPool");
+  private readonly logger = new Logger("renderer/editor/uploads/HashPool");
   private readonly idle: HashWorker[] = [];
   private readonly waiting: Task[] = [];
   private readonly running = new Map<HashWorker, Task>();

@@ -1,13 +1,13 @@
 import { CargonConverter } from "@/common/wire/cargonConverter";
 import { Logger } from "@/renderer/platform/Logger";
-import { BlockCache } from "@/renderer/uploader/BlockCache";
-import { CargonFile, FILE_STATUS, FileQueueManager } from "@/renderer/uploader/CargonFile";
-import { hashPriority, type HashPool } from "@/renderer/uploader/HashPool";
-import type { DigestState } from "@/renderer/uploader/hashRequests";
-import { listenToDrops, listenToPicks, type DropTarget, type Picks } from "@/renderer/uploader/fileSources";
-import { pageHashPool } from "@/renderer/uploader/pageHashPool";
-import { postBlock } from "@/renderer/uploader/postBlock";
-import { TransferSpeed } from "@/renderer/uploader/TransferSpeed";
+import { BlockCache } from "@/renderer/editor/uploads/BlockCache";
+import { CargonFile, FILE_STATUS, FileQueueManager } from "@/renderer/editor/uploads/CargonFile";
+import { hashPriority, type HashPool } from "@/renderer/editor/uploads/HashPool";
+import type { DigestState } from "@/renderer/editor/uploads/hashRequests";
+import { listenToDrops, listenToPicks, type DropTarget, type Picks } from "@/renderer/editor/uploads/fileSources";
+import { pageHashPool } from "@/renderer/editor/uploads/pageHashPool";
+import { postBlock } from "@/renderer/editor/uploads/postBlock";
+import { TransferSpeed } from "@/renderer/editor/uploads/TransferSpeed";
 
 const { READY, SIGN, UPLOAD, PAUSED, CANCELED, COMPLETE, ERROR } = FILE_STATUS;
 /** The first block is small, so that a file that storage has already is known soon. */
@@ -77,7 +77,7 @@ export class CargonWebUploader {
   }
 
   readonly fileQueueManager = new FileQueueManager();
-  private readonly logger = new Logger("renderer/uploader/CargonWebUploader");
+  private readonly logger = new Logger("renderer/editor/uploads/CargonWebUploader");
   private readonly options: typeof defaults;
   private readonly events: Partial<UploaderEvents>;
   private readonly pool: Pick<HashPool, "run">;
