@@ -36,6 +36,17 @@ type FileListFetcherParts = {
   readonly places: Pick<FilePlaces, "getAllParentSegments">;
 };
 
+/** A part of one folder. Pages name all that by its place in the call. */
+type Wanted = {
+  readonly spaceId: string;
+  readonly folderId: string;
+  readonly isLocal: boolean;
+  readonly sortType?: number;
+  readonly isAscending?: boolean;
+  readonly part?: ListPart;
+  readonly isActiveFetchList?: boolean;
+};
+
 const sortTypes: readonly number[] = Object.values(SortType);
 
 /** The most that the server's list of the recycle bin may have. */
@@ -50,37 +61,19 @@ export class FileListFetcher implements ServiceOf<"FileListFetcher"> {
     this.tables = parts.signIn.tables;
   }
 
-  async listFileInDirByOrderType(
+  listFileInDirByOrderType(
     spaceId: string,
     folderId: string,
     isLocal: boolean,
-    offset = 0,
-    pageSize = 0,
-    sortType: number = SortType.NAME,
-    isAscending = true,
+    offset?: number,
+    pageSize?: number,
+    sortType?: number,
+    isAscending?: boolean,
     onlyFolders = false,
-    isActiveFetchList = true,
+    isActiveFetchList?: boolean,
   ): Promise<FolderListing | undefined> {
-    if (!spaceId || !folderId) {
-      this.log.warn("ui process pass illegal fatherid spaceId");
-      return undefined;
-    }
-    const startedAt = performance.now();
-    const ret = isLocal ? 0 : await this.refresh(spaceId, folderId, isActiveFetchList);
     const part: ListPart = { offset, pageSize, ...(onlyFolders && { only: "folders" }) };
-    const [fileList, parentSegments, room] = await Promise.all([
-      this.listRows(folderId, sortType, isAscending, part),
-      this.parts.places.getAllParentSegments(folderId),
-      this.tables.rooms.getRoomByRoomId(spaceId),
-    ]);
-    lumiq.onEvent(isLocal ? "flielist_fetch_local" : "flielist_fetch_remote", {
-      costedTime: performance.now() - startedAt,
-      spaceId,
-      fileCount: fileList.length,
-    });
-    const pageRequest = room?.pageRequest ?? false;
-    const isWhole = room !== null && (await this.wasListed(room, folderId));
-    return { roomId: spaceId, dirId: folderId, pageRequest, isWhole, fileList, recentFileList: [], parentSegments, ret };
+    return this.list({ spaceId, folderId, isLocal, sortType, isAscending, part, isActiveFetchList });
   }
 
   /** Brings the stored list up to date though no window waits for it. Answers 0, or why it may be an old one. */
@@ -96,7 +89,7 @@ export class FileListFetcher implements ServiceOf<"FileListFetcher"> {
     sortType?: number,
     isAscending?: boolean,
   ): Promise<FolderListing | undefined> {
-    return this.listFileInDirByOrderType(spaceId, folderId, true, offset, pageSize, sortType, isAscending);
+    return this.list({ spaceId, folderId, isLocal: true, sortType, isAscending, part: { offset, pageSize } });
   }
 
   listFileForPopUpSelection(
@@ -108,7 +101,7 @@ export class FileListFetcher implements ServiceOf<"FileListFetcher"> {
     sortType?: number,
     isAscending?: boolean,
   ): Promise<FolderListing | undefined> {
-    return this.listFileInDirByOrderType(spaceId, folderId, isLocal, offset, pageSize, sortType, isAscending);
+    return this.list({ spaceId, folderId, isLocal, sortType, isAscending, part: { offset, pageSize } });
   }
 
   async listFileInDirByOrderTypeAfterFileChange(
@@ -121,17 +114,7 @@ export class FileListFetcher implements ServiceOf<"FileListFetcher"> {
     fileId = "",
     isActiveFetchList?: boolean,
   ): Promise<FolderRows | undefined> {
-    const listing = await this.listFileInDirByOrderType(
-      spaceId,
-      folderId,
-      isLocal,
-      0,
-      0,
-      sortType,
-      isAscending,
-      false,
-      isActiveFetchList,
-    );
+    const listing = await this.list({ spaceId, folderId, isLocal, sortType, isAscending, isActiveFetchList });
     if (!listing) return undefined;
     const targetIndex = fileId === "" ? -1 : listing.fileList.findIndex(({ file_id }) => file_id === fileId);
     const newPageSize = Math.max(loadedSize, targetIndex + 1);
@@ -223,6 +206,36 @@ export class FileListFetcher implements ServiceOf<"FileListFetcher"> {
     row.fillValueFromMemoryModel(record);
     await this.parts.builder.fillRedundantFields(row, record.space_id, record);
     return row;
+  }
+
+  private async list({
+    spaceId,
+    folderId,
+    isLocal,
+    sortType = SortType.NAME,
+    isAscending = true,
+    part = {},
+    isActiveFetchList = true,
+  }: Wanted): Promise<FolderListing | undefined> {
+    if (!spaceId || !folderId) {
+      this.log.warn("ui process pass illegal fatherid spaceId");
+      return undefined;
+    }
+    const startedAt = performance.now();
+    const ret = isLocal ? 0 : await this.refresh(spaceId, folderId, isActiveFetchList);
+    const [fileList, parentSegments, room] = await Promise.all([
+      this.listRows(folderId, sortType, isAscending, part),
+      this.parts.places.getAllParentSegments(folderId),
+      this.tables.rooms.getRoomByRoomId(spaceId),
+    ]);
+    lumiq.onEvent(isLocal ? "flielist_fetch_local" : "flielist_fetch_remote", {
+      costedTime: performance.now() - startedAt,
+      spaceId,
+      fileCount: fileList.length,
+    });
+    const pageRequest = room?.pageRequest ?? false;
+    const isWhole = room !== null && (await this.wasListed(room, folderId));
+    return { roomId: spaceId, dirId: folderId, pageRequest, isWhole, fileList, recentFileList: [], parentSegments, ret };
   }
 
   private async listRows(folderId: string, sortType: number, isAscending: boolean, part: ListPart): Promise<ListedFile[]> {
