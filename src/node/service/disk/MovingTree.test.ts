@@ -22,7 +22,7 @@ import { OldPlace, type LeftEntry } from "@/node/service/disk/OldPlace";
 /** Answers what was handed over. */
 async function clearOld(to: string, take = (): void => {}): Promise<readonly string[]> {
   const places: string[] = [];
-  const bring = async ({ place }: LeftEntry): Promise<void> => {
+  const bring = async ({ place }: LeftEntry): Promise<undefined> => {
     places.push(place);
     take();
   };

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { Stats } from "node:fs";
-import { lstat, readdir, readFile, rm, rmdir, stat, writeFile } from "node:fs/promises";
+import { appendFile, lstat, readdir, readFile, rm, rmdir, stat, writeFile } from "node:fs/promises";
 import { join, sep } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { markerName } from "@/common/node/encodeFileName";
@@ -17,6 +17,8 @@ export type CopiedEntry = Pick<Stats, "mode" | "ino" | "size" | "mtimeMs"> & {
   readonly ctimeMs?: number;
   /** Of the content that was copied, where that was read. */
   readonly md5?: string;
+  /** Where the copy lies below the new place, when it was brought there after the move. */
+  readonly broughtTo?: string;
 };
 
 /** Something that was saved there since, or that has changed. */
@@ -30,7 +32,7 @@ export type LeftEntry = {
   readonly copied?: CopiedEntry;
 };
 
-/** The last two are missing in notes of earlier versions. */
+/** The last ones are missing in notes of earlier versions. */
 type NotedEntry = [
   path: string,
   mode: number,
@@ -39,7 +41,22 @@ type NotedEntry = [
   mtimeMs: number,
   ctimeMs?: number | null,
   md5?: string | null,
+  broughtTo?: string | null,
 ];
+
+const noteOf = (path: string, { mode, ino, size, mtimeMs, ctimeMs, md5, broughtTo }: CopiedEntry): string =>
+  JSON.stringify([path, mode, ino, size, mtimeMs, ctimeMs, md5, broughtTo] satisfies NotedEntry);
+
+/** The program may have ended in the middle of the last line. */
+function readNoted(line: string): ReadonlyArray<readonly [string, CopiedEntry]> {
+  try {
+    const [path, mode, ino, size, mtimeMs, ctimeMs, md5, broughtTo] = JSON.parse(line) as NotedEntry;
+    const known = { ctimeMs: ctimeMs ?? undefined, md5: md5 ?? undefined, broughtTo: broughtTo ?? undefined };
+    return [[path, { mode, ino, size, mtimeMs, ...known }]];
+  } catch {
+    return [];
+  }
+}
 
 /** No file has this time. */
 const never = -1;
@@ -81,7 +98,7 @@ export class OldPlace {
     private readonly note: string,
     private readonly from: string,
     private readonly volume: string,
-    private readonly copied: ReadonlyMap<string, CopiedEntry>,
+    private readonly copied: Map<string, CopiedEntry>,
   ) {}
 
   /**
@@ -94,8 +111,8 @@ export class OldPlace {
     copied: ReadonlyMap<string, CopiedEntry>,
     open: ReadonlySet<string>,
   ): Promise<void> {
-    const lines = Array.from(copied, ([path, { mode, ino, size, mtimeMs, ctimeMs, md5 }]) =>
-      JSON.stringify([path, mode, ino, size, mtimeMs, ctimeMs !== undefined && open.has(textOf(path)) ? never : ctimeMs, md5]),
+    const lines = Array.from(copied, ([path, entry]) =>
+      noteOf(path, entry.ctimeMs !== undefined && open.has(textOf(path)) ? { ...entry, ctimeMs: never } : entry),
     );
     const text = [JSON.stringify([from, await findVolume(from)]), ...lines].join("\n");
     await writeFile(join(copy, notePrefix + randomUUID()), text, { flush: true });
@@ -110,19 +127,19 @@ export class OldPlace {
   private static async read(root: string, note: string): Promise<OldPlace> {
     const [head = "", ...lines] = (await readFile(note, "utf8")).split("\n");
     const [from, volume] = JSON.parse(head) as [string, string];
-    const copied = lines.map((line) => {
-      const [path, mode, ino, size, mtimeMs, ctimeMs, md5] = JSON.parse(line) as NotedEntry;
-      return [path, { mode, ino, size, mtimeMs, ctimeMs: ctimeMs ?? undefined, md5: md5 ?? undefined }] as const;
-    });
-    return new OldPlace(root, note, from, volume, new Map(copied));
+    return new OldPlace(root, note, from, volume, new Map(lines.flatMap(readNoted)));
   }
 
   /**
    * Answers whether nothing is left. What is as it was copied goes: it may have another name at the new place by now, or be deleted. For
-   * all else `bring` has to see to it that it is at the new place, too, once nobody has written to it for `quietMs`. What a program has open
-   * stays.
+   * all else `bring` has to see to it that it is at the new place, too, once nobody has written to it for `quietMs`, and answers what it has
+   * copied. What a program has open stays.
    */
-  async clear(bring: (entry: LeftEntry) => Promise<void>, quietMs: number, signal?: AbortSignal): Promise<boolean> {
+  async clear(
+    bring: (entry: LeftEntry) => Promise<CopiedEntry | undefined>,
+    quietMs: number,
+    signal?: AbortSignal,
+  ): Promise<boolean> {
     if (!(await stat(this.from).catch(orNothing))?.isDirectory()) {
       if (await isUnmounted(this.volume, this.from)) return false;
       return this.forget();
@@ -141,7 +158,8 @@ export class OldPlace {
       try {
         const now = await lstat(entry.path);
         if (!isAsCopied(entry.stats, now) || this.open.has(entry.place)) continue;
-        await bring(entry);
+        const copied = await bring(entry);
+        if (copied) await this.noteCopied(entry, copied);
         if (now.isDirectory()) continue;
         const brought = await lstat(entry.path);
         if (brought.nlink > now.nlink || isAsCopied(now, brought)) await rm(entry.path);
@@ -152,6 +170,13 @@ export class OldPlace {
     for (const { path, stats } of left.toReversed()) if (stats.isDirectory()) await rmdir(path).catch(() => {});
     if (left.length > 0) await this.sweep("", signal);
     return (await this.removeTop()) && this.forget();
+  }
+
+  /** What is saved there next is the next version of that. */
+  private async noteCopied({ path }: LeftEntry, copied: CopiedEntry): Promise<void> {
+    const place = path.toString("latin1", Buffer.byteLength(this.from + sep));
+    await appendFile(this.note, `\n${noteOf(place, copied)}`);
+    this.copied.set(place, copied);
   }
 
   private async findOpen(): Promise<void> {

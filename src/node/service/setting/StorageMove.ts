@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { Stats } from "node:fs";
 import { access, mkdtemp, rmdir } from "node:fs/promises";
-import { basename, dirname, isAbsolute, join, sep } from "node:path";
+import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
 import { SSE_TYPE } from "@/common/constants/SSE_TYPE";
 import type { MessageBox } from "@/common/contract/mainService";
 import type { StorageAnswer } from "@/common/contract/userSettingManager";
@@ -16,7 +16,7 @@ import type { FileUtils } from "@/node/service/disk/FileUtils";
 import { isFolder } from "@/node/service/disk/isFolder";
 import { originOf } from "@/node/service/disk/PrivateTrash";
 import { copyEntry, MovingTree } from "@/node/service/disk/MovingTree";
-import { OldPlace, type LeftEntry } from "@/node/service/disk/OldPlace";
+import { OldPlace, type CopiedEntry, type LeftEntry } from "@/node/service/disk/OldPlace";
 import { keepsNames } from "@/node/service/disk/keepsNames";
 import { PathDamon } from "@/node/service/login/PathDamon";
 import { look, stateOf } from "@/node/service/disk/Stats";
@@ -147,7 +147,7 @@ export class StorageMove {
   private async clearAll(pauseMs: number): Promise<void> {
     const { signal, driveRoot } = this.signIn;
     const { changeMs, retryMs } = waitingTimes;
-    const bring = (entry: LeftEntry): Promise<void> => this.bring(entry, driveRoot);
+    const bring = (entry: LeftEntry): Promise<CopiedEntry | undefined> => this.bring(entry, driveRoot);
     let isClear = true;
     try {
       for (const place of await OldPlace.list(driveRoot)) isClear = (await place.clear(bring, changeMs, signal)) && isClear;
@@ -160,36 +160,35 @@ export class StorageMove {
     this.timer = setTimeout(() => void this.clearOldPlaces(nextPauseMs), pauseMs).unref();
   }
 
-  private async bring(entry: LeftEntry, driveRoot: string): Promise<void> {
+  private async bring(entry: LeftEntry, driveRoot: string): Promise<CopiedEntry | undefined> {
     const { disk, driveManager } = this.needs;
     const { copied } = entry;
     const isOwn = entry.place.split(sep)[0] === tempFolderName;
     // Of the program's own alone what a program has saved into a file that had to make way.
-    const place = isOwn ? originOf(entry.place) : entry.place;
-    if (place === "" || (isOwn && !copied)) return;
-    if (copied?.md5 !== undefined && (await this.isStillCopy(String(entry.path), copied))) return;
+    const place = copied?.broughtTo ?? (isOwn ? originOf(entry.place) : entry.place);
+    if (place === "" || (isOwn && !copied)) return undefined;
+    if (copied?.md5 !== undefined && (await this.isStillCopy(String(entry.path), copied))) return undefined;
     const path = join(driveRoot, place);
-    await disk.inTurn(async () => {
+    const brought = await disk.inTurn(async () => {
       await disk.mkdir(entry.stats.isDirectory() ? path : dirname(path));
-      if (!entry.stats.isDirectory()) await this.place(entry, path);
+      return entry.stats.isDirectory() ? undefined : this.place(entry, path);
     });
     driveManager.compareSoon([path]);
+    return brought && { ...brought, broughtTo: relative(driveRoot, brought.broughtTo) };
   }
 
   /** Where somebody has changed it there as well, under a name of its own. */
-  private async place({ path: from, stats, copied }: LeftEntry, path: string): Promise<void> {
+  private async place({ path: from, stats, copied }: LeftEntry, path: string) {
     const { disk } = this.needs;
     const there = await look(path);
-    if (there?.isFile() && (await this.isSameFile(String(from), stats, path, there))) return;
+    if (there?.isFile() && (await this.isSameFile(String(from), stats, path, there))) return undefined;
     const draft = join(await disk.ensureDownloadTempDir(), randomUUID());
-    await copyEntry(from, Buffer.from(draft), stats);
+    const brought = await copyEntry(from, Buffer.from(draft), stats);
     const outdated = (await this.isStillCopy(path, copied)) ? await disk.findCopy(path, false) : undefined;
     if (outdated) await disk.trash.withdraw(path, stateOf(outdated), path); // it may be open here, too
     const isTaken = there !== undefined && !outdated;
-    await disk.giveFreely(
-      draft,
-      isTaken ? join(dirname(path), conflictName(basename(path), this.signIn.nickname, new Date())) : path,
-    );
+    const wanted = isTaken ? join(dirname(path), conflictName(basename(path), this.signIn.nickname, new Date())) : path;
+    return { ...brought, broughtTo: await disk.giveFreely(draft, wanted) };
   }
 
   /** Whether the file has the content that was copied. Without its digest its times have to tell. */

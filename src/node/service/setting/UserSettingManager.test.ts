@@ -189,6 +189,32 @@ test("what programs save into files that they hold open while the drive moves to
   expect(texts.toSorted()).toEqual(["ended: new", "held: new", "replaced: new", "touched: new"]);
 });
 
+test("what a program goes on saving at the old place is the next version of what it has saved there before", async () => {
+  const memory = mkdtempSync("/dev/shm/nb-place-");
+  onTestFinished(() => rmSync(memory, { recursive: true, force: true }));
+  const [old, next] = [root(), join(memory, User.DefaultDriveFolderName)];
+  await expect.poll(() => readdirSync(old).filter((name) => !name.startsWith("."))).toHaveLength(1);
+  for (const name of ["open", "plan", "twice"]) writeFileSync(join(old, name), "old");
+  const open = openSync(join(old, "open"), "r+"); // so that the old place stays
+  onTestFinished(() => closeSync(open));
+  await settings().updateStorageLocation(memory);
+  writeFileSync(join(next, "twice"), "saved at the new place");
+  const texts = (): readonly string[] => {
+    const files = readdirSync(next, { withFileTypes: true }).filter((entry) => entry.isFile() && !entry.name.startsWith("."));
+    return files
+      .map(({ name }) => `${name.replace(/ \(.*\)/, " (conflict)")}: ${readFileSync(join(next, name), "utf8")}`)
+      .toSorted();
+  };
+  for (const text of ["first", "second", "third"]) {
+    for (const name of ["new", "plan", "twice"]) {
+      writeFileSync(join(old, "draft"), text);
+      renameSync(join(old, "draft"), join(old, name));
+    }
+    const expected = ["new", "open", "plan", "twice (conflict)"].map((name) => `${name}: ${name === "open" ? "old" : text}`);
+    await expect.poll(texts, { timeout: 40_000 }).toEqual([...expected, "twice: saved at the new place"]);
+  }
+});
+
 test("a drive whose disk is gone begins anew at another place", async () => {
   rmSync(root(), { recursive: true });
   expect(await settings().updateStorageLocation(place)).toMatchObject({ ret: 0 });
