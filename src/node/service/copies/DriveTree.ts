@@ -2,6 +2,7 @@ import type { Stats } from "node:fs";
 import { basename, dirname, join, relative } from "node:path";
 import { Logger } from "@/common/logsink";
 import { lumiq } from "@/common/lumiq";
+import { Vldiskfilecomm_EntryType } from "@/common/wire/files";
 import { askTogether } from "@/node/lib/askTogether";
 import type { FileItemController } from "@/node/model/db_model/user_domain_model/FileItemController";
 import { isKnownDigest } from "@/node/lib/isKnownDigest";
@@ -16,6 +17,8 @@ import type { Turn } from "@/node/service/disk/Turn";
 const mostTries = 5;
 /** Nobody has a file open for longer. */
 const longestOpenMs = 86_400_000;
+/** For so long a folder that was nowhere is not looked for again. */
+const lostForMs = 60_000;
 
 /** Whether the copy is what the server has moved. A colleague may have saved a newer version that nobody has heard of here. */
 const isSameVersion = ({ baseStoreId, store_id, baseMD5, baseSize }: FileItem, to: FileItem): boolean =>
@@ -47,6 +50,9 @@ export class DriveTree {
   private readonly reserved = new Set<string>();
   /** Of files that not everybody may have: the places and ids of those that have left, and the identities of what was saved in their stead. */
   private readonly left = new Map<string, number>();
+
+  /** When folders were nowhere in their space, by their numbers. To read it takes a while, and hundreds may have gone together. */
+  private readonly lost = new Map<string, number>();
 
   constructor(
     private readonly disk: FileUtils,
@@ -300,13 +306,26 @@ export class DriveTree {
    */
   private async findMoved(folder: FileItem): Promise<string | undefined> {
     const { diskPath, statIno } = folder;
-    if (diskPath === "" || !isSureIdentity(statIno)) return undefined;
+    if (diskPath === "" || !isSureIdentity(statIno) || this.isLost(statIno)) return undefined;
     const top = this.spaceFolder(folder);
     const above = dirname(diskPath);
     const name = await this.disk.findFileInDirByInode(join(top, above), statIno);
     if (name !== null) return join(above, name);
-    const path = await this.disk.findFolderByInode(top, statIno);
+    const { places, isWhole } = await this.disk.findFolders(top);
+    if (isWhole) await this.noteLost(folder.space_id, places);
+    const path = places.get(statIno);
     return path && relative(top, path);
+  }
+
+  private isLost(statIno: string): boolean {
+    return performance.now() - (this.lost.get(statIno) ?? -Infinity) < lostForMs;
+  }
+
+  /** `places` are those of all folders in the space, by their numbers. */
+  private async noteLost(spaceId: string, places: ReadonlyMap<string, string>): Promise<void> {
+    for (const statIno of this.lost.keys()) if (!this.isLost(statIno)) this.lost.delete(statIno);
+    for (const { file_type, statIno } of await this.files.getKnownCopies(spaceId))
+      if (file_type === Vldiskfilecomm_EntryType.kEntryDir && !places.has(statIno)) this.lost.set(statIno, performance.now());
   }
 
   /** Where the folder above an entry lies. */

@@ -271,6 +271,18 @@ test("downloads get to their folder though that is renamed while they are given 
   for (const row of rows) expect((await stored(row)).diskPath).toBe((await stored(row)).relativePath);
 });
 
+test("the drive is read once for all folders that the member has taken away while files come into them, and one that was moved is found", async () => {
+  const names = Array.from({ length: 9 }, (_, count) => `top/${count}`);
+  await save(fileItem("top/"), fileItem("other/"), ...names.map((name) => fileItem(`${name}/`)));
+  for (const name of ["other", ...names]) await download(fileItem(`${name}/old.txt`), name);
+  renameSync(at("top/8"), at("other/moved"));
+  renameSync(at("top"), join(tables.member.driveRoot, "../gone"));
+  const reading = vi.spyOn(disk, "findFolders");
+  for (const name of names) await download(fileItem(`${name}/new.txt`), `new ${name}`);
+  expect(reading).toHaveBeenCalledTimes(2);
+  expect(list()).toContain("other/moved/new.txt");
+});
+
 test("a file whose name the disk does not take keeps no other from its place", async () => {
   const rows = ["x".repeat(300), "fine.txt"].map((name) => fileItem(name));
   const turn = holdTurn(2);

@@ -226,19 +226,22 @@ export class FileUtils {
     return (await findName(folder, (found, name) => name !== markerName && identityOf(found) === statIno)) ?? null;
   }
 
-  /** Anywhere below; answers the path. Folders that can't be read are passed over. */
-  async findFolderByInode(top: string, statIno: string): Promise<string | undefined> {
+  /** Anywhere below: their paths by their numbers. Those that can't be read are passed over, and then these are not all. */
+  async findFolders(top: string): Promise<{ readonly places: ReadonlyMap<string, string>; readonly isWhole: boolean }> {
+    const places = new Map<string, string>();
     const folders = [top];
+    let isWhole = true;
+    const passOver = (): undefined => void (isWhole = false);
     for (const folder of folders) {
-      for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
+      for (const entry of (await readdir(folder, { withFileTypes: true }).catch(passOver)) ?? []) {
         if (!entry.isDirectory()) continue;
         const path = join(folder, entry.name);
-        const found = await look(path).catch(() => undefined);
-        if (found && identityOf(found) === statIno) return path;
+        const found = await look(path).catch(passOver);
+        if (found) places.set(identityOf(found), path);
         folders.push(path);
       }
     }
-    return undefined;
+    return { places, isWhole };
   }
 
   /** Whether that content lies there. A digest that is not known proves nothing. */
