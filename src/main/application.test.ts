@@ -41,18 +41,17 @@ describe("the first sign-in", () => {
     expect(shell.desktop.windows.all()[0]?.isVisible()).toBe(true);
   });
 
+  const refusing = (reason: string): ShellOptions["service"] => ({
+    "LoginManager.followHalyxLogin": () => {
+      throw new Error(reason);
+    },
+  });
   const failures: ReadonlyArray<{ name: string; page: string } & ShellOptions> = [
     { name: "the drive is not opened", page: "loginOpenDisk", halyx: { halyx_getVid: { ret: -2 } } },
     { name: "Halyx has no member", page: "halyxGetVidFail", halyx: { halyx_getVid: { ret: -1 } } },
-    {
-      name: "the drive server refuses",
-      page: "followHalyxLoginFail",
-      service: {
-        "LoginManager.followHalyxLogin": () => {
-          throw new Error("refused");
-        },
-      },
-    },
+    { name: "the drive server refuses", page: "followHalyxLoginFail", service: refusing("refused") },
+    { name: "the clock is years behind", page: "wrongClock", service: refusing("certificate is not yet valid") },
+    { name: "the clock is years ahead", page: "certificateFail", service: refusing("certificate has expired") },
     {
       name: "the server gives no session",
       page: "followHalyxLoginFail",

@@ -3,7 +3,13 @@ import { Logger } from "@/common/logsink";
 import type { AppConnectionManager } from "@/main/halyx/AppConnectionManager";
 
 /** Scenes that the sign-in page explains. */
-type SignInFailure = "halyxGetVidFail" | "followHalyxLoginFail" | "loginOpenDisk";
+type SignInFailure = "halyxGetVidFail" | "followHalyxLoginFail" | "loginOpenDisk" | "certificateFail" | "wrongClock";
+
+/** What a failed connection says of the server's certificate: a clock that is years behind finds each one too young. */
+const certificateFailures: ReadonlyArray<readonly [says: string, SignInFailure]> = [
+  ["certificate is not yet valid", "wrongClock"],
+  ["certificate has expired", "certificateFail"],
+];
 
 const driveNotOpen = -2;
 
@@ -40,7 +46,7 @@ export class HalyxSignIn {
       return undefined;
     } catch (error) {
       this.log.error("followHalyxLogin fail", error);
-      return "followHalyxLoginFail";
+      return certificateFailures.find(([says]) => String(error).includes(says))?.[1] ?? "followHalyxLoginFail";
     }
   }
 

@@ -11,6 +11,8 @@ const scenes = [
   { query: "?from=beForcedQuit", title: "欢迎使用Nimbra", message: "本设备已被强制退出" },
   { query: "?sid=1&from=halyxGetVidFail", title: "欢迎使用Nimbra", message: "Halyx授权登录失败" },
   { query: "?from=loginOpenDisk", title: "当前企业尚未开通Nimbra", message: undefined },
+  { query: "?from=certificateFail", title: "欢迎使用Nimbra", message: "登录失败，系统证书已过期" },
+  { query: "?from=constructor", title: "欢迎使用Nimbra", message: undefined },
   { query: "?from=<b>constructor</b>", title: "欢迎使用Nimbra", message: undefined },
   { query: "", title: "欢迎使用Nimbra", message: undefined },
 ];

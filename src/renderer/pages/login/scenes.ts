@@ -8,6 +8,7 @@ export const sceneMessages: ReadonlyMap<string, string> = new Map([
   ["reLogin", "登录信息已过期，请重新登录"],
   ["loginOut", "你已退出Halyx，请重新登录"],
   ["certificateFail", "登录失败，系统证书已过期"],
+  ["wrongClock", "当前设备系统时间异常导致启动失败，可尝试调整至正确时间后再次启动Nimbra"],
   ["beSqliteFileIsBroken", "数据库文件已被损坏，请重新登录"],
   ["checkContactTicketFail", "通讯录数据库校验不通过，请重新登录"],
   ["netWorkError", "网络代理连接失败"],
