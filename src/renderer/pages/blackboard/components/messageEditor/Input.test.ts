@@ -231,6 +231,19 @@ test.each([
   expect([...sent].map(([, words, vid]) => words ?? `@${vid}`)).toEqual(want);
 });
 
+test("Enter behind a word that is no name sends also when its board has been left by then", async () => {
+  const { asked, boardWindow, change, type } = await openInput("");
+  let answer = (_found: { readonly persons: readonly [] }): void => {};
+  Object.assign(boardWindow.$utils, { searchContacts: () => new Promise((resolve) => (answer = resolve)) });
+  await type("@all");
+  const key = new KeyboardEvent("keydown", { key: "Enter", bubbles: true, cancelable: true });
+  document.querySelector(".ProseMirror")?.dispatchEvent(key);
+  await change({ blackInfo: board("2") });
+  answer({ persons: [] });
+  await vi.waitFor(() => expect(contentsOf(asked)).toEqual(["@all"]));
+  expect(asked[0]?.record).toMatchObject({ blackid: "1" });
+});
+
 test("a command that the bot did not get stands there again", async () => {
   const bots: readonly BotCommand[] = [{ vid: "1", name: "bot", webhookid: "5", cmd: "/build", cmd_parm: "nightly" }];
   const { asked, send, text } = await openInput("/build nightly", { bots });
