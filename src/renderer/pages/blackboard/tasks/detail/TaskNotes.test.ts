@@ -64,7 +64,7 @@ test("a colleague's notes wait while somebody writes, who is asked before theirs
   await flushPromises();
   expect(task.shown()).toContain("新，旧的");
   await task.press("完成");
-  expect(document.body.textContent).toContain("备注已被更新");
+  expect(document.body.textContent).toContain("备注已有新内容");
   expect(task.saved).toEqual([]);
   await task.press("保存");
   expect(task.saved).toEqual(["新，旧的 备注"]);
