@@ -26,6 +26,8 @@ export function useSpaceKeys(list: () => HTMLElement | null): void {
       event.preventDefault();
       store.commit("folder_setFocusArea", { focusArea: "fileList" });
       bus.emit("leftbar_focusFirstItemWhenLeftKeyClick");
+      // Before the files are there nobody has taken the keyboard, and from here their keys are not heard.
+      if (document.activeElement instanceof HTMLElement && root.contains(document.activeElement)) document.activeElement.blur();
       return;
     }
     const entry = moveFocus(event, root);
