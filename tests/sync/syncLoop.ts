@@ -1,5 +1,6 @@
 /**
- * Lets two members and a colleague work on the same files at random, with faults and sudden ends, and checks what is left.
+ * Lets two members and a colleague work on the same files at random, with faults and sudden ends, and checks what is left,
+ * and what a third member could read.
  *
  *     syncLoop.js [SECONDS [SEED]]  tells of the seeds that fail, and of those that come to rest late
  *     syncLoop.js shrink SEED       finds the shortest steps that still fail
