@@ -36,8 +36,8 @@ export type TestMember = MemberFiles["services"] &
     readonly drive: DriveManager;
     /** What the sync drive has told the member. */
     readonly boxes: readonly MessageBox[];
-    /** The button that the member chooses there. */
-    answerBox: (box: MessageBox) => number;
+    /** The button that the member chooses there; the one that has the keyboard, if nobody says otherwise. */
+    answerBox: (box: MessageBox) => number | undefined;
     /** Names of what windows have heard. */
     readonly heard: readonly string[];
     readonly events: EventCenter;
@@ -182,7 +182,7 @@ export async function openMemberAt(
     server,
     folder: join(driveRoot, "Acme"),
     send: (cgi, fields) => drive.ask(cgi, fields),
-    answerBox: () => 0,
+    answerBox: ({ defaultId = 0 }) => defaultId,
     beforeAnswer: async () => {},
     async end() {
       await signIn.end();

@@ -8,15 +8,12 @@ import type { FileItemController } from "@/node/model/db_model/user_domain_model
 import { isKnownDigest } from "@/node/lib/isKnownDigest";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
-import { isRestricted } from "@/node/service/copies/PrivateFolder";
 import { isEmptyFolder, type FileUtils } from "@/node/service/disk/FileUtils";
 import { identityOf, isOfKind, isOtherFolder, isSureIdentity, look } from "@/node/service/disk/Stats";
 import type { Turn } from "@/node/service/disk/Turn";
 
 /** Members go on working: a place that was free a moment ago may be taken. */
 const mostTries = 5;
-/** Nobody has a file open for longer. */
-const longestOpenMs = 86_400_000;
 /** For so long a folder that was nowhere is not looked for again. */
 const lostForMs = 60_000;
 
@@ -48,8 +45,6 @@ export class DriveTree {
   private readonly log = new Logger("DriveTree");
 
   private readonly reserved = new Set<string>();
-  /** Of files that not everybody may have: the places and ids of those that have left, and the identities of what was saved in their stead. */
-  private readonly left = new Map<string, number>();
 
   /** When folders were nowhere in their space, by their numbers. To read it takes a while, and hundreds may have gone together. */
   private readonly lost = new Map<string, number>();
@@ -176,16 +171,6 @@ export class DriveTree {
 
   isReserved(path: string): boolean {
     return this.reserved.has(path);
-  }
-
-  /** A file that not everybody may have leaves its place. Whoever has it open goes on saving there. */
-  noteLeft(...signs: readonly string[]): void {
-    for (const sign of signs) this.left.set(sign, performance.now());
-  }
-
-  /** Not long ago. */
-  wasLeft(sign: string): boolean {
-    return performance.now() - (this.left.get(sign) ?? -Infinity) < longestOpenMs;
   }
 
   /** To be asked before whose copy lies there: what was sent ends to be so in the moment in which it is noted as a copy. */
@@ -371,7 +356,6 @@ export class DriveTree {
         return leave(error);
       }
       if (!(await isAt(to, identityOf(copy)))) continue;
-      if (row.isFile() && isRestricted(row)) this.noteLeft(from);
       await this.noteMoved(row, wanted);
       return true;
     }

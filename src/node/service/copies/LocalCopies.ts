@@ -342,7 +342,6 @@ export class LocalCopies {
     // Where it would come back to if a program went on saving into it.
     const isPrivate = !isLive.holds(row) && (await this.privateFolder.isMeantFor(row));
     const origin = isPrivate ? this.privateFolder.placeOf(path) : path;
-    if (isPrivate) this.tree.noteLeft(path, row.file_id);
     return this.bases.whileTaken(turn, path, [row], served, async (file, state) => {
       if (state) {
         trashed.set(await this.disk.trash.withdraw(file, state, origin), state);

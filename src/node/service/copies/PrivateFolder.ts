@@ -2,15 +2,11 @@ import { basename, dirname, join, relative, sep } from "node:path";
 import { markerName } from "@/common/node/encodeFileName";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { FileItemController } from "@/node/model/db_model/user_domain_model/FileItemController";
-import { isClosed, isLive } from "@/node/model/db_model/user_domain_model/fileRules";
+import { isLive, isRestricted } from "@/node/model/db_model/user_domain_model/fileRules";
 import { isEmptyFolder, pathBelow, type FileUtils } from "@/node/service/disk/FileUtils";
 import { isFolder } from "@/node/service/disk/isFolder";
 import { listNames, look } from "@/node/service/disk/Stats";
 import type { Turn } from "@/node/service/disk/Turn";
-
-/** Whether some may not have the entry who see what is above it. */
-export const isRestricted = (row: FileItem): boolean =>
-  isClosed.holds(row) || row.share_auth?.father_auth_info?.inherit === false;
 
 /**
  * Lies beside the company's folder, where nothing goes up. What the program would make a new file of in the space is open to all who see
@@ -24,14 +20,14 @@ export class PrivateFolder {
 
   /** Whether a new file with what the member has made of the entry belongs here. `folder` is where it would lie, if not beside that. */
   async isMeantFor(row: FileItem, folder?: string): Promise<boolean> {
-    if (isRestricted(row)) return true;
+    if (isRestricted.holds(row)) return true;
     if (isLive.holds(row) && folder === undefined) return false;
     const isLeft = (above: FileItem): boolean => {
       const place = this.disk.localPath(above);
       return !isLive.holds(above) || (folder !== undefined && folder !== place && pathBelow(place, folder) === undefined);
     };
     const above = await this.files.getFileItemByRemoteFileIds(row.allParentIds.filter((id) => id !== row.file_id));
-    return above.some((one) => isLeft(one) && isRestricted(one));
+    return above.some((one) => isLeft(one) && isRestricted.holds(one));
   }
 
   holds(path: string): boolean {

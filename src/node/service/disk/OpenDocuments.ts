@@ -1,6 +1,6 @@
 import { basename, dirname, join, sep } from "node:path";
 import type { DriveRoot } from "@/node/service/disk/DriveRoot";
-import { findOpenFiles } from "@/node/service/disk/findOpenFiles";
+import { listOpenFiles } from "@/node/service/disk/findOpenFiles";
 import { listNames, look } from "@/node/service/disk/Stats";
 
 /** Office programs put one beside each document that they have open. It outlives a crash. */
@@ -22,14 +22,14 @@ const answerMs = 1_000;
  */
 export class OpenDocuments {
   /** What all programs have open in the drive folder. */
-  private last = { askedMs: -Infinity, open: Promise.resolve<readonly string[]>([]) };
+  private last = { askedMs: -Infinity, open: Promise.resolve<ReadonlyMap<string, boolean>>(new Map()) };
 
   constructor(private readonly root: Pick<DriveRoot, "getPath">) {}
 
   /** Also a folder with such a document somewhere in it. */
   async isInUse(path: string, isFolder: boolean): Promise<boolean> {
-    if (!isFolder) return (await hasOwner(path)) && ((await this.findOpen()).includes(path) || this.isBeingSaved(path));
-    for (const file of await this.findOpen()) {
+    if (!isFolder) return (await hasOwner(path)) && ((await this.findOpen()).has(path) || this.isBeingSaved(path));
+    for (const file of (await this.findOpen()).keys()) {
       if (!file.startsWith(path + sep)) continue;
       if ((await hasOwner(file)) || ((await isDraft(file)) && (await holdsOwner(dirname(file))))) return true;
     }
@@ -39,7 +39,7 @@ export class OpenDocuments {
   /** A program is writing the file that will replace the document. */
   async isBeingSaved(path: string): Promise<boolean> {
     if (!(await hasOwner(path))) return false;
-    for (const file of await this.findOpen())
+    for (const file of (await this.findOpen()).keys())
       if (file !== path && dirname(file) === dirname(path) && (await isDraft(file))) return true;
     return false;
   }
@@ -50,19 +50,20 @@ export class OpenDocuments {
     if (!found) return false;
     const { ctimeMs, birthtimeMs } = found;
     const isNew = Math.abs(Date.now() - (birthtimeMs || ctimeMs)) < longestWriteMs; // some disks tell no times of birth
-    return isNew && Math.abs(Date.now() - ctimeMs) < longestSaveMs && (await this.findOpen()).includes(path);
+    return isNew && Math.abs(Date.now() - ctimeMs) < longestSaveMs && (await this.findOpen()).get(path) === true;
   }
 
-  private findOpen(): Promise<readonly string[]> {
+  /** By their paths, and whether somebody can write to them. */
+  private findOpen(): Promise<ReadonlyMap<string, boolean>> {
     const now = performance.now();
     if (now - this.last.askedMs > answerMs) this.last = { askedMs: now, open: this.ask() };
     return this.last.open;
   }
 
-  private async ask(): Promise<readonly string[]> {
+  private async ask(): Promise<ReadonlyMap<string, boolean>> {
     const root = this.root.getPath();
-    const open = await findOpenFiles(root).catch(() => undefined);
-    return Array.from(open ?? [], (place) => join(root, place));
+    const open = await listOpenFiles(root).catch(() => undefined);
+    return new Map(Array.from(open ?? [], ([place, isWritable]) => [join(root, place), isWritable]));
   }
 }
 

@@ -13,7 +13,7 @@ const fullAgainMs = 300_000;
 const inItsFolder = (path: string): string => join(basename(dirname(path)), basename(path));
 
 /** A box has to fit on the screen. */
-const mostNamed = 5;
+export const mostNamed = 5;
 const inLines = (names: readonly string[]): string =>
   [...names.slice(0, mostNamed), ...(names.length > mostNamed ? ["…"] : [])].join("\n");
 
@@ -45,6 +45,13 @@ const boxes = {
     buttons: ["确认", "查看文件位置"],
     message: "部分文件仅保存在本机",
     detail: "为避免无权限的成员看到，以下内容未上传：{x}",
+  },
+  perhapsRestricted: {
+    type: "question",
+    buttons: ["上传", "仅保存在本机"],
+    defaultId: 1,
+    message: "部分文件可能包含受限内容",
+    detail: "上传后，所有能查看该文件夹的成员都能看到：{x}",
   },
   nameless: {
     type: "warning",
@@ -204,6 +211,12 @@ export class DriveBoxes {
     void this.askKeptPrivate(path);
   }
 
+  /** Whether new entries that may hold something restricted are to go up all the same. Undefined when nobody has answered. Also at a start. */
+  async askWhetherOpen(paths: readonly string[]): Promise<boolean | undefined> {
+    const answer = await this.ask("perhapsRestricted", inLines(paths.map(inItsFolder)));
+    return answer === undefined ? undefined : answer === 0;
+  }
+
   private readonly askKeptAside = together<string>((paths) => this.askOnce("keptAside", paths));
   private readonly askNotTaken = together<string>((paths) => this.askOnce("notTaken", paths));
   private readonly askNotMade = together<string>((paths) => this.askWhere("notMade", paths));
@@ -262,7 +275,7 @@ export class DriveBoxes {
   }
 
   private ask(name: DriveBox, x: string, y?: string): Promise<unknown> {
-    const box = { ...boxes[name], values: { x, ...(y && { y }) }, defaultId: 0 };
+    const box = { defaultId: 0, ...boxes[name], values: { x, ...(y && { y }) } };
     return this.invokeShell("mainService.showMessageBox", [null, box], true).catch((error: unknown) =>
       this.log.warn("a message is not shown", name, error),
     );

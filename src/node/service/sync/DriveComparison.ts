@@ -71,6 +71,11 @@ export class DriveComparison {
         spaces.flatMap(({ identities }) => identities),
         ["statIno"],
       );
+      await files.updateColumns(
+        spaces.flatMap(({ replaced }) => replaced),
+        ["statIno", "localBaseMTime"],
+      );
+      await this.parts.tables.leftPlaces.note(spaces.flatMap(({ restrictedPlaces }) => restrictedPlaces));
       for (const { spaceId, identities } of spaces) if (identities.length > 0) this.parts.follow(spaceId); // a folder was none of the row's
       return {
         events: [...events, ...spaces.flatMap((space) => space.events), ...spaces.flatMap(({ added }) => added)],

@@ -1,4 +1,3 @@
-import type { Stats } from "node:fs";
 import { open } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { SSE_TYPE } from "@/common/constants/SSE_TYPE";
@@ -11,6 +10,7 @@ import { DriveResult } from "@/common/wire/results";
 import { baseColumns, type FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import { toList, type OneOrMore } from "@/node/model/db_model/user_domain_model/TableController";
 import type { ConflictCopies } from "@/node/service/sync/ConflictCopies";
+import type { Disclosure } from "@/node/service/sync/Disclosure";
 import type { DriveBoxes } from "@/node/service/sync/DriveBoxes";
 import { DriveFileFilter } from "@/node/service/disk/DriveFileFilter";
 import type { DriveLists } from "@/node/service/sync/DriveLists";
@@ -29,7 +29,7 @@ import type { FileListRequest } from "@/node/service/filelist/FileListRequest";
 import type { FileAuthManager } from "@/node/service/fileauth/FileAuthManager";
 import { CopyBases } from "@/node/service/copies/CopyBases";
 import type { LocalFiles } from "@/node/service/copies/createLocalFiles";
-import { ExtendedAttributeHelper } from "@/node/service/disk/ExtendedAttributeHelper";
+import { longestSaveMs } from "@/node/service/disk/OpenDocuments";
 import { identityOf, isOfKind, isOtherFolder, isSureIdentity, look, stateOf, type FileState } from "@/node/service/disk/Stats";
 import type { SignIn } from "@/node/service/login/SignIn";
 import { type HttpError, isRefusal, isUnanswered } from "@/node/service/rest/HttpError";
@@ -49,9 +49,8 @@ const lookAgainMs = 10_000;
 /** What was there when it was listed: a list is about to tell what becomes of all that is in it. */
 const isGone = ({ ret }: HttpError): boolean => ret === DriveResult.noSuchFile || ret === DriveResult.noSuchSpace;
 
-/** So programs call what a file was before they saved it: "k.txt~" and "k.txt.bak", but also "k.bak" and "k.blend1". */
-const lastVersion = /(?:~|\.bak|(?<=\.blend)\d+)$/i;
-const originalOf = (path: string): string => path.replace(lastVersion, "");
+/** A browser gives it its own name once it is whole. */
+const isHalfDownload = (path: string): boolean => /\.(?:part|crdownload)$/i.test(path);
 
 /** Whether the program calls a file so that has to leave its place: "plan(1).txt". */
 const isNumbered = (name: string, earlier: string): boolean =>
@@ -64,6 +63,7 @@ type IndexerParts = {
   readonly lists: Pick<DriveLists, "ensureListed" | "noteNew">;
   readonly request: Pick<FileListRequest, "findClosed" | "followLoss">;
   readonly conflicts: ConflictCopies;
+  readonly disclosure: Pick<Disclosure, "findOpen">;
   readonly boxes: DriveBoxes;
   readonly manager: Pick<FileManager, "noteGone">;
   readonly operator: Pick<FileOperator, "takeDirectory" | "rename" | "moveInSameSpace">;
@@ -94,8 +94,8 @@ export class DriveIndexer {
   private readonly made = new Set<string>();
   /** Where something could not be moved because its folder was not known. */
   private readonly homeless = new Set<string>();
-  /** New files that programs are still at, and that are looked at again. */
-  private readonly beingMade = new Set<string>();
+  /** New files that have to wait for the programs that are at them. */
+  private readonly beingMade = new Map<string, { readonly firstAt: number; nextLook?: NodeJS.Timeout }>();
 
   constructor(private readonly parts: IndexerParts) {
     this.bases = new CopyBases(parts.local.disk);
@@ -123,9 +123,7 @@ export class DriveIndexer {
     const adopted: FileItem[] = [];
     const edits: Edit[] = [];
     const moved = await this.findMoved(wanted, folder.spaceId);
-    const closedRows = await this.files.getClosedAt([...wanted, ...wanted.map(originalOf)]);
-    const closedPlaces = new Set(closedRows.map((row) => this.parts.local.disk.localPath(row)));
-    const closed = wanted.filter((path) => closedPlaces.has(path) || closedPlaces.has(originalOf(path)));
+    const closed = (await this.files.getClosedAt(wanted)).map((row) => this.parts.local.disk.localPath(row));
     // What is in a folder that the server has just made was looked at before that.
     if (!this.made.has(folder.id)) closed.push(...(await this.lostCopies.findClosed(wanted, folder)));
     this.parts.fileEvents.emit("PLACES_DOUBTED", moved);
@@ -135,10 +133,9 @@ export class DriveIndexer {
       const row = found?.isDirectory() ? undefined : await this.findVacant(path);
       if (!found) continue;
       if (row && (await this.parts.local.copies.adopt(row))) adopted.push(row);
-      else if (closed.includes(path) || (await this.isOwnVersion(path, found, row))) {
+      else if (closed.includes(path) || (row && (await this.isRestrictedVersion(row))))
         await this.parts.conflicts.keepPrivate(path);
-        this.parts.local.tree.noteLeft(path); // whoever has it open saves there again
-      } else if (found.isDirectory()) folders.push(path);
+      else if (found.isDirectory()) folders.push(path);
       else if (row && row.baseStoreId !== "" && row.baseStoreId === row.store_id) edits.push({ row, path });
       else uploads.push(path);
     }
@@ -146,21 +143,25 @@ export class DriveIndexer {
     // After this: what the server has is known again, in a new store, whether or not the member may change it.
     if (!(await this.takesUploads(folder)))
       return this.refuse([...(await this.claimFolders(folders)), ...edits.map(({ path }) => path), ...uploads]);
-    await this.createFolders(folders, folder);
+    const open = await this.parts.disclosure.findOpen([...folders, ...uploads], folder);
+    await this.createFolders(
+      folders.filter((path) => open.has(path)),
+      folder,
+    );
     await this.uploadVersions(edits);
-    await this.uploadFiles(uploads, folder.spaceId, folder.id);
+    await this.uploadFiles(
+      uploads.filter((path) => open.has(path)),
+      folder.spaceId,
+      folder.id,
+    );
   }
 
   /**
-   * Whether it has to be taken for one of a file that not everybody may have: of `row`, which belongs there, or of what was there before. Of
-   * which version it was made a new store doesn't know.
+   * Whether what lies at the place of the row, which has no copy here, is one of a file that not everybody may have. Of which version it was
+   * made a new store doesn't know.
    */
-  private async isOwnVersion(path: string, found: Stats, row: FileItem | undefined): Promise<boolean> {
-    const { privateFolder, tree } = this.parts.local;
-    if (row) return row.baseStoreId !== row.store_id && privateFolder.isMeantFor(row);
-    const mark = lastVersion.test(path) ? await ExtendedAttributeHelper.getEaFileId(path) : "";
-    const signs = [path, originalOf(path), identityOf(found), mark];
-    return signs.some((sign) => tree.wasLeft(sign)) && !(await this.findCopy(path));
+  private async isRestrictedVersion(row: FileItem): Promise<boolean> {
+    return row.baseStoreId !== row.store_id && this.parts.local.privateFolder.isMeantFor(row);
   }
 
   /**
@@ -298,13 +299,12 @@ export class DriveIndexer {
 
   private async uploadReserved(paths: readonly string[], spaceId: string, folderId: string): Promise<void> {
     const { disk } = this.parts.local;
-    const rows = await this.files.getRestrictedFiles(folderId);
-    const restricted = new Set(rows.map((row) => disk.copyPath(row) || disk.localPath(row)));
+    const isRestrictedNear = (await this.files.listRestricted(folderId)).length > 0;
     const wanted: string[] = [];
     for (const path of paths) {
       // The server's file may have come there meanwhile: then the member's has another name.
       if (await this.findCopy(await disk.findSpelling(path))) continue;
-      if ((await this.isLastVersion(path, restricted)) || (restricted.size > 0 && (await this.isBeingMade(path)))) continue;
+      if ((isHalfDownload(path) || isRestrictedNear) && (await this.isBeingMade(path))) continue;
       if ((await DriveFileFilter.filter(path)) && (await this.isFree(path))) wanted.push(path);
     }
     if (wanted.length === 0) return;
@@ -320,26 +320,21 @@ export class DriveIndexer {
     for (const path of added) await this.newEntries.noteSent(path);
   }
 
-  /** Programs leave the last version of a file beside it. Where not everybody may read the file, that doesn't go up. */
-  private async isLastVersion(path: string, restricted: ReadonlySet<string>): Promise<boolean> {
-    if (!lastVersion.test(path)) return false;
-    if (restricted.has(originalOf(path))) return true;
-    // Its mark names the file, which may have another name or place by now.
-    const row = await this.files.getFileItemByRemoteFileId(await ExtendedAttributeHelper.getEaFileId(path));
-    return row !== null && row.name !== basename(path) && this.parts.local.privateFolder.isMeantFor(row, dirname(path));
-  }
-
-  /** Nor does what may become its next version: that they save beside it, too. */
+  /** Beside a restricted file it may become its next version. But some programs never let go of a file of their own. */
   private async isBeingMade(path: string): Promise<boolean> {
-    if (!(await this.parts.local.disk.documents.isBeingMade(path))) return false;
-    if (!this.beingMade.has(path)) setTimeout(() => this.lookAgain(path), lookAgainMs).unref();
-    this.beingMade.add(path);
+    const known = this.beingMade.get(path) ?? { firstAt: performance.now() };
+    const mayWait = isHalfDownload(path) || performance.now() - known.firstAt < longestSaveMs;
+    if (!mayWait || !(await this.parts.local.disk.documents.isBeingMade(path))) {
+      clearTimeout(known.nextLook);
+      this.beingMade.delete(path);
+      return false;
+    }
+    known.nextLook ??= setTimeout(() => {
+      known.nextLook = undefined;
+      this.parts.fileEvents.emit("PLACES_DOUBTED", [path]);
+    }, lookAgainMs).unref();
+    this.beingMade.set(path, known);
     return true;
-  }
-
-  private lookAgain(path: string): void {
-    this.beingMade.delete(path);
-    this.parts.fileEvents.emit("PLACES_DOUBTED", [path]);
   }
 
   /** Of a file that another program keeps to itself the turn comes when that is done. One that is only read goes up all the same. */

@@ -1,10 +1,13 @@
 import type { Stats } from "node:fs";
-import { basename, dirname, join, sep } from "node:path";
+import { basename, dirname, extname, join, sep } from "node:path";
 import type { UserTables } from "@/node/model/db_model/user_domain_model";
+import { Vldiskfilecomm_EntryType } from "@/common/wire/files";
 import { isGoingUp, isLive } from "@/node/model/db_model/user_domain_model/fileRules";
 import type { FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { KnownCopy, PackedCopies } from "@/node/model/db_model/user_domain_model/knownCopy";
+import type { LeftPlace } from "@/node/model/db_model/user_domain_model/LeftPlace";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
+import { isCompanionName } from "@/node/service/sync/Disclosure";
 import type { DriveThreads } from "@/node/service/sync/DriveThreads";
 import { FsWatchEventLevel, type FsEvent } from "@/node/service/sync/fsEvents";
 import { looksOf, matchContents } from "@/node/service/sync/matchContents";
@@ -12,7 +15,6 @@ import { foldersAbove, isFolderRow, isInside, type FoundEntry } from "@/node/ser
 import type { StrayEntries } from "@/node/service/sync/StrayEntries";
 import { traceCopies } from "@/node/service/sync/traceCopies";
 import { isStillCopy } from "@/node/service/copies/CopyBases";
-import type { DriveTree } from "@/node/service/copies/DriveTree";
 import { isPutAsideByOffice } from "@/node/service/disk/DriveFileFilter";
 import type { WatchEventStore } from "@/node/service/copies/WatchEventStore";
 import type { FileUtils } from "@/node/service/disk/FileUtils";
@@ -30,7 +32,6 @@ export type ComparisonParts = {
   /** New folders whose content nobody can read. */
   readonly tellOfClosed: (paths: readonly string[]) => void;
   readonly strays: Pick<StrayEntries, "tell">;
-  readonly tree: Pick<DriveTree, "noteLeft">;
   readonly disk: Pick<FileUtils, "findFreePath">;
   /** Something here has still to follow the server. */
   readonly follow: (spaceId: string) => void;
@@ -60,6 +61,10 @@ type SpaceDifferences = {
   readonly resting: readonly string[];
   /** What has to be looked at once more after the events, because something above it changes its place. */
   readonly again: readonly string[];
+  /** Where restricted entries are or may be, without the server's knowing. */
+  readonly restrictedPlaces: ReadonlyArray<Omit<LeftPlace, "id">>;
+  /** Restricted files that have been saved by way of others, which they are from now on. They count as changed. */
+  readonly replaced: ReadonlyArray<Pick<KnownCopy, "local_id" | "statIno" | "localBaseMTime">>;
   /** What nobody can tell about now. */
   readonly unclear: readonly string[];
   /** Entries that are other ones than they were, or have other numbers, by the keys of their rows. */
@@ -76,7 +81,11 @@ export class SpaceComparison {
   /** Whether each is older than what was there, and when it was written. */
   private readonly changed = new Map<string, Pick<FsEvent, "isOlder" | "writtenAtMs">>();
   /** Of the changed files, by their present identities. */
-  private readonly replaced = new Map<string, FoundEntry & Pick<KnownCopy, "local_id">>();
+  private readonly replaced = new Map<string, FoundEntry & { readonly row: KnownCopy }>();
+  /** Known files under new names, while others stand where they were. */
+  private readonly twins: Move[] = [];
+  /** Restricted files that were renamed and then replaced, by what they are now. */
+  private readonly traced = new Map<KnownCopy, FoundEntry>();
   private readonly resting: string[] = [];
   private readonly identities: Array<SpaceDifferences["identities"][number]> = [];
   /**
@@ -159,9 +168,49 @@ export class SpaceComparison {
       ),
       resting: this.resting,
       again: [...targets, ...inMoved, ...takenOut, ...left],
+      restrictedPlaces: await this.findRestrictedPlaces(moves),
+      replaced: await this.findReplaced(),
       unclear: [...this.unclear, ...[...this.standIns].filter((path) => !left.has(path))],
       identities: this.identities,
     };
+  }
+
+  /**
+   * Where restricted entries are by now, or may be: the server doesn't know it yet, and programs may save there by way of other files before it
+   * does. Where nothing tells what has become of one, it may be any new entry of its kind.
+   */
+  private async findRestrictedPlaces(moves: readonly Move[]): Promise<SpaceDifferences["restrictedPlaces"]> {
+    const { top, room } = this.asked;
+    const [sources, targets] = [new Set(moves.map(({ from }) => from)), new Set(moves.map(({ entry }) => entry.path))];
+    const isKnown = (path: string, moved: ReadonlySet<string>): boolean =>
+      moved.has(path) || this.following.has(path) || this.aside.has(path) || isInside(path, moved);
+    const gone = [...this.gone].filter(([path]) => !isKnown(path, sources));
+    const seen = [...moves, ...this.twins].filter(({ entry }) => !entry.isFolder);
+    if (gone.length + seen.length === 0) return [];
+    const restricted = await this.parts.tables.files.findRestricted(
+      [...gone.map(([, row]) => row), ...seen.map(({ row }) => row)].map(({ local_id }) => local_id),
+    );
+    const isRestricted = ({ row }: Pick<Move, "row">): boolean => restricted.has(row.local_id);
+    const tops = new Set(gone.flatMap(([path, row]) => (isRestricted({ row }) ? path : [])));
+    const kindOf = (path: string, isFolder: boolean): string => (isFolder ? sep : extname(path));
+    const lostKinds = new Set([
+      ...gone.flatMap(([path, row]) => (tops.has(path) || isInside(path, tops) ? kindOf(path, isFolderRow(row)) : [])),
+      // It was put aside by a program, which has perhaps given the next version a new name.
+      ...seen.flatMap((move) =>
+        isRestricted(move) && isCompanionName(basename(move.entry.path), basename(move.from)) ? extname(move.from) : [],
+      ),
+    ]);
+    const doubtful = this.fresh.filter(({ path, isFolder }) => !isKnown(path, targets) && lostKinds.has(kindOf(path, isFolder)));
+    const describe = (path: string, file_id: string): SpaceDifferences["restrictedPlaces"][number] => ({
+      space_id: room.space_id,
+      diskPath: path.slice(top.length + 1),
+      file_id,
+      file_type: Vldiskfilecomm_EntryType.kEntryFile,
+    });
+    return [
+      ...doubtful.map(({ path }) => describe(path, "")),
+      ...seen.filter(isRestricted).map(({ row, entry }) => describe(entry.path, row.file_id)),
+    ];
   }
 
   private event(kind: FsEvent["kind"], path: string, oldPath = ""): FsEvent {
@@ -189,13 +238,12 @@ export class SpaceComparison {
         else this.identities.push({ local_id: row.local_id, statIno: entry.statIno });
       } else if (isLive.holds(row)) {
         const upload = uploads.get(path);
-        if (entry.statIno !== row.statIno) this.replaced.set(entry.statIno, { ...entry, local_id: row.local_id });
+        if (entry.statIno !== row.statIno) this.replaced.set(entry.statIno, { ...entry, row });
         if (upload && isGoingUp.holds(upload)) continue;
         if (upload) this.resting.push(path);
         this.changed.set(path, { isOlder: entry.mtimeMs < Number(row.localBaseMTime), writtenAtMs: entry.mtimeMs });
       }
     }
-    await this.noteNextVersions();
     const fresh = [...matches.fresh];
     const inside = scope ? fresh.filter(({ isFolder }) => isFolder).map(({ path }) => path) : [];
     if (inside.length > 0) {
@@ -211,15 +259,6 @@ export class SpaceComparison {
       if (upload) this.resting.push(entry.path);
       this.fresh.push(entry);
     }
-  }
-
-  /** Renamed before it is up, such a file looks like any new one, which all may read who see its folder. */
-  private async noteNextVersions(): Promise<void> {
-    if (this.replaced.size === 0) return;
-    const identities = new Map(Array.from(this.replaced, ([statIno, { local_id }]) => [local_id, statIno]));
-    const restricted = await this.parts.tables.files.findRestricted([...identities.keys()]);
-    const versions = restricted.map(({ local_id = 0 }) => identities.get(local_id)!);
-    this.parts.tree.noteLeft(...versions.filter(isSureIdentity));
   }
 
   /** Known folders that are there: of what is in others, those above them tell. Below the space's own. */
@@ -276,8 +315,9 @@ export class SpaceComparison {
     const { top, room } = this.asked;
     const found = [...this.fresh, ...Array.from(this.renumbered.values(), ({ entry }) => entry)];
     const identities = found.map(({ statIno }) => statIno);
-    const entries = traceCopies(await this.parts.tables.files.findCopiesByIdentity(room.space_id, identities), found);
+    const entries = new Map(traceCopies(await this.parts.tables.files.findCopiesByIdentity(room.space_id, identities), found));
     this.findStandIns(entries);
+    await this.addSeen(entries);
     const candidates = [...entries.keys()];
     if (!candidates.every(isLive.holds)) this.parts.follow(room.space_id); // or they would be looked at without end
     candidates.sort((one, other) => depthOf(one.diskPath) - depthOf(other.diskPath));
@@ -301,7 +341,10 @@ export class SpaceComparison {
       const there = wasInside ? undefined : await this.look(from);
       const isOther = there !== undefined && entry.isFolder && isOtherFolder(there, row.statIno);
       const isLeft = isOfKind(there, entry.isFolder) && !isOther && (await this.isListed(from));
-      if (isLeft) continue; // another name of it, or it was replaced
+      if (isLeft) {
+        if (!entry.isFolder) this.twins.push({ row, from, entry }); // another name of it, or it was replaced
+        continue;
+      }
       if (this.unclear.has(from)) {
         this.unclear.add(entry.path); // perhaps another name of it, perhaps it was moved
         continue;
@@ -319,6 +362,39 @@ export class SpaceComparison {
       else moves.push({ row, from, entry });
     }
     return [...moves, ...(await this.findByContent(numbered, sources, targets))];
+  }
+
+  /** Restricted files that are nowhere by their numbers: where they were seen last, the next version of them stands. */
+  private async addSeen(entries: Map<KnownCopy, FoundEntry>): Promise<void> {
+    const { top, room } = this.asked;
+    const { files, leftPlaces } = this.parts.tables;
+    const found = new Set(Array.from(entries.keys(), ({ local_id }) => local_id));
+    const isLost = (row: KnownCopy): boolean => !isFolderRow(row) && isLive.holds(row) && !found.has(row.local_id);
+    const lost = [...this.gone.values()].filter(isLost);
+    if (lost.length === 0 || this.fresh.length === 0) return;
+    const restricted = await files.findRestricted(lost.map(({ local_id }) => local_id));
+    if (restricted.size === 0) return;
+    const fresh = new Map(this.fresh.flatMap((entry) => (entry.isFolder ? [] : [[entry.path, entry]])));
+    const places = await leftPlaces.list(room.space_id);
+    for (const row of lost.filter(({ local_id }) => restricted.has(local_id))) {
+      const seen = places.findLast(({ file_id, diskPath }) => file_id === row.file_id && fresh.has(join(top, diskPath)));
+      const entry = seen && fresh.get(join(top, seen.diskPath));
+      if (!entry) continue;
+      entries.set(row, entry);
+      this.traced.set(row, entry);
+    }
+  }
+
+  /** One that has kept size and time would count as unchanged from now on. An older one may come from a backup. */
+  private async findReplaced(): Promise<SpaceDifferences["replaced"]> {
+    const found = [...this.replaced.values()].filter(({ row, mtimeMs }) => mtimeMs >= Number(row.localBaseMTime));
+    if (found.length + this.traced.size === 0) return [];
+    const restricted = await this.parts.tables.files.findRestricted(found.map(({ row }) => row.local_id));
+    const own = found.filter(({ row }) => restricted.has(row.local_id)).map((entry) => [entry.row, entry] as const);
+    return [...own, ...this.traced].map(([{ local_id, baseSize, localBaseMTime }, { statIno, size, mtimeMs }]) => {
+      const isAlike = baseSize === String(size) && localBaseMTime === String(mtimeMs);
+      return { local_id, statIno, localBaseMTime: isAlike ? "" : localBaseMTime };
+    });
   }
 
   /**

@@ -16,6 +16,7 @@ import type { FileListRequest } from "@/node/service/filelist/FileListRequest";
 import type { SignIn } from "@/node/service/login/SignIn";
 import type { ReportManager } from "@/node/service/reporter/ReportManager";
 import { ConflictCopies } from "@/node/service/sync/ConflictCopies";
+import { Disclosure } from "@/node/service/sync/Disclosure";
 import { DownStreamSynchronizer } from "@/node/service/sync/DownStreamSynchronizer";
 import type { DriveBoxes } from "@/node/service/sync/DriveBoxes";
 import { DriveComparison } from "@/node/service/sync/DriveComparison";
@@ -93,7 +94,19 @@ export function createDrive(signIn: SignIn, { services, times = waitingTimes, ..
   const lists = new DriveLists(tables, fetcher);
   const earlyUploads = new EarlyUploads(tables.files, operator);
   const parser = new PathParser(tables, () => local.disk.getDriveRoot());
-  const indexer = new DriveIndexer({ ...parts, signIn, conflicts, lists, earlyUploads, manager, operator, rights, parser });
+  const disclosure = new Disclosure({ ...parts, signIn });
+  const indexer = new DriveIndexer({
+    ...parts,
+    signIn,
+    conflicts,
+    disclosure,
+    lists,
+    earlyUploads,
+    manager,
+    operator,
+    rights,
+    parser,
+  });
   const drive = new DriveManager({
     ...parts,
     signIn,

@@ -40,6 +40,7 @@ const write = (path: string, text: string): void => {
   mkdirSync(dirname(join(folder, path)), { recursive: true });
   writeFileSync(join(folder, path), text);
 };
+const read = (path: string): string => readFileSync(join(folder, path), "utf8");
 const idOf = async (name: string): Promise<string> =>
   (await member.control.filesOf(member.colleague, spaceId)).find((entry) => entry.name === name)!.id;
 const hear = (): Promise<unknown> =>
@@ -230,23 +231,26 @@ test("nobody else sees what programs make beside a restricted file: a slow save,
   await control.limitFile(colleague, id, {});
   await hear();
   await settle(member);
-  expect([await seenBy(third), keptHere()]).toEqual([["beside.txt"], { "资料/k.txt~": "old" }]);
+  expect([await seenBy(third), keptHere(), read("k.txt~")]).toEqual([["beside.txt"], {}, "old"]);
 });
 
-test.each(["renamed", "deleted"])("what is saved where a restricted file was that a colleague has %s stays here", async (how) => {
-  const { control, colleague, vid } = member;
-  write("k.txt", "old");
-  await settle(member);
-  const id = await idOf("k.txt");
-  await control.limitFile(colleague, id, { [vid]: AuthType.kEdit });
-  await (how === "renamed" ? control.renameFile(colleague, id, "plan.txt") : control.removeFile(colleague, id));
-  await hear();
-  await expect.poll(() => existsSync(join(folder, "k.txt"))).toBe(false);
-  write("k.txt", "mine");
-  await settle(member);
-  expect([keptHere(), await seenBy(third)]).toEqual([{ "资料/k.txt": "mine" }, []]);
-  expect(told()).toContain(join("Acme（仅本机）", "资料", "k.txt"));
-});
+test.each(["renamed", "deleted"])(
+  "what is saved where a restricted file was that a colleague has %s stays in its place",
+  async (how) => {
+    const { control, colleague, vid } = member;
+    write("k.txt", "old");
+    await settle(member);
+    const id = await idOf("k.txt");
+    await control.limitFile(colleague, id, { [vid]: AuthType.kEdit });
+    await (how === "renamed" ? control.renameFile(colleague, id, "plan.txt") : control.removeFile(colleague, id));
+    await hear();
+    await expect.poll(() => existsSync(join(folder, "k.txt"))).toBe(false);
+    write("k.txt", "mine");
+    await settle(member);
+    expect([keptHere(), await seenBy(third), read("k.txt")]).toEqual([{}, [], "mine"]);
+    expect(told()).toContain("部分文件可能包含受限内容");
+  },
+);
 
 test("nobody else sees the last versions of restricted files, whatever programs call them and wherever the files are by now", async () => {
   const { control, colleague, vid } = member;
@@ -270,14 +274,15 @@ test("nobody else sees the last versions of restricted files, whatever programs 
   await control.removeFile(colleague, await idOf("plan.dwg"));
   await hear();
   await settle(member);
-  expect([await seenBy(third), keptHere()]).toEqual([["own.bak"], { "资料/k.bak": "old" }]);
+  expect([await seenBy(third), keptHere(), read("k.bak")]).toEqual([["own.bak"], {}, "old"]);
 });
 
-test("nobody else sees a restricted file that was saved by way of another one and renamed before it could go up", async () => {
+test("a restricted file that was saved by way of another one and renamed before it could go up stays the same", async () => {
   const { control, colleague, tables, vid } = member;
   write("k.txt", "old");
   await settle(member);
-  await control.limitFile(colleague, await idOf("k.txt"), { [vid]: AuthType.kEdit });
+  const id = await idOf("k.txt");
+  await control.limitFile(colleague, id, { [vid]: AuthType.kEdit });
   await hear();
   await settle(member);
   await control.misbehave({ peer: "drive", misdeed: { kind: "cut" } });
@@ -289,8 +294,8 @@ test("nobody else sees a restricted file that was saved by way of another one an
   renameSync(join(folder, "k.txt"), join(folder, "plan.txt"));
   await control.behave();
   await settle(member);
-  expect([await seenBy(third), keptHere()]).toEqual([[], { "资料/plan.txt": "mine" }]);
-  expect(told()).toContain(join("Acme（仅本机）", "资料", "plan.txt"));
+  expect([await seenBy(third), await seenBy(vid), keptHere()]).toEqual([[], ["plan.txt"], {}]);
+  expect((await control.contentOf(id)).sizeBytes).toBe(4);
 });
 
 test.each([

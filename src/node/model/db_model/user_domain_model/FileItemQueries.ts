@@ -12,7 +12,7 @@ import {
   isGoingUp,
   isInTransfer,
   isKept,
-  isLimited,
+  isRestricted,
   isLive,
   isNeverListed,
   isNewFile,
@@ -218,13 +218,22 @@ export class FileItemQueries extends CopyQueries {
     return this.find(`father_id=? and ${isShown} ${plainOrder}`, [parentId]);
   }
 
-  /** Files right in the folder that not everybody may have who sees the folder. */
-  getRestrictedFiles(folderId: string): Promise<FileItem[]> {
-    return this.find(`father_id=? and ${isShown} and ${isLimited} and file_type=${kEntryFile}`, [folderId]);
+  /** Whether there is or was anything that not everybody may have who sees its folder. */
+  async hasRestricted(): Promise<boolean> {
+    const store = await this.getSqliteHelper();
+    const sql = `select exists(select 1 from File where ${isRestricted}) or exists(select 1 from LeftPlace) as answer`;
+    return Boolean((await store.queryOne(sql, []))?.["answer"]);
   }
 
-  findRestricted(localIds: readonly number[]): Promise<FileItem[]> {
-    return this.findIn("local_id", localIds, isLimited);
+  /** Those of the rows that are so. */
+  async findRestricted(localIds: readonly number[]): Promise<ReadonlySet<number>> {
+    const found = await this.findFields(["local_id"], `local_id ${inList} and ${isRestricted}`, [JSON.stringify(localIds)]);
+    return new Set(found.map(({ local_id }) => Number(local_id)));
+  }
+
+  /** Such files right in the folder. */
+  listRestricted(folderId: string): Promise<FileItem[]> {
+    return this.find(`father_id=? and ${isRestricted} and file_type=${kEntryFile}`, [folderId]);
   }
 
   listFoldersByParentId(parentId: string): Promise<FileItem[]> {

@@ -43,8 +43,11 @@ export const isClosed = new FileRule<"file_status" | "recycle_del_vid">(
   (row) => isDeleted.holds(row) && ["", "0"].includes(row.recycle_del_vid),
 );
 export const isShown = `${isLive} and isSaveAs=0`;
-/** Not everybody may have it who sees its folder. */
-export const isLimited = `instr(share_auth_raw_json, '"inherit":false')>0`;
+/** Not everybody may have it who sees its folder: it is open to some of them alone, or closed to this member. */
+export const isRestricted = new FileRule<"file_status" | "recycle_del_vid" | "share_auth_raw_json">(
+  `(instr(share_auth_raw_json, '"inherit":false')>0 or ${isClosed})`,
+  (row) => row.share_auth_raw_json.includes('"inherit":false') || isClosed.holds(row),
+);
 /** Upload placeholders count as files. */
 export const isFileRow = isOneOf("file_type", kEntryFile, uploadPlaceholderType);
 export const isInTransfer = isOneOf("transformSubState", DownloadPending, Downloading, UploadPending, UploadSigning, Uploading);

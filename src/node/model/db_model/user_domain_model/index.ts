@@ -5,9 +5,11 @@ import { BegunDownloadController } from "@/node/model/db_model/user_domain_model
 import { BegunUploadController } from "@/node/model/db_model/user_domain_model/BegunUploadController";
 import type { CorpItem } from "@/node/model/db_model/user_domain_model/CorpItem";
 import { CorpItemController } from "@/node/model/db_model/user_domain_model/CorpItemController";
+import { DisclosureAnswerController } from "@/node/model/db_model/user_domain_model/DisclosureAnswerController";
 import { FileItemController } from "@/node/model/db_model/user_domain_model/FileItemController";
 import { FileSearches } from "@/node/model/db_model/user_domain_model/FileSearches";
 import { FolderReplacementController } from "@/node/model/db_model/user_domain_model/FolderReplacementController";
+import { LeftPlaceController } from "@/node/model/db_model/user_domain_model/LeftPlaceController";
 import type { Member } from "@/node/model/db_model/user_domain_model/Member";
 import { RecentFileItemController } from "@/node/model/db_model/user_domain_model/RecentFileItemController";
 import type { RoomItem } from "@/node/model/db_model/user_domain_model/RoomItem";
@@ -37,6 +39,8 @@ export type UserTables = {
   readonly folderReplacements: FolderReplacementController;
   readonly begunUploads: BegunUploadController;
   readonly begunDownloads: BegunDownloadController;
+  readonly leftPlaces: LeftPlaceController;
+  readonly disclosureAnswers: DisclosureAnswerController;
   readonly searches: FileSearches;
   readonly states: Events<StateEvents>;
   /** Completes when the marks of folders, spaces and companies fit the files that were written before. */
@@ -68,6 +72,8 @@ export function createUserTables({ store, member, broadcast }: UserTablesHost): 
     folderReplacements: new FolderReplacementController(store),
     begunUploads: new BegunUploadController(store, member, files),
     begunDownloads: new BegunDownloadController(store, member),
+    leftPlaces: new LeftPlaceController(store),
+    disclosureAnswers: new DisclosureAnswerController(store),
     searches: new FileSearches(store),
     states,
     settle: () => rollUp.start([]),

@@ -4,6 +4,7 @@ import { BegunUpload } from "@/node/model/db_model/user_domain_model/BegunUpload
 import { CorpItem, CorpItemLocalFields } from "@/node/model/db_model/user_domain_model/CorpItem";
 import { FileItem, FileItemLocalFields } from "@/node/model/db_model/user_domain_model/FileItem";
 import { FolderReplacement } from "@/node/model/db_model/user_domain_model/FolderReplacement";
+import { DisclosureAnswer } from "@/node/model/db_model/user_domain_model/DisclosureAnswer";
 import {
   hasTransfer,
   isDeleted,
@@ -16,10 +17,12 @@ import {
   isNumbered,
   isOtherVersion,
   isOutOfStep,
+  isRestricted,
   isStarred,
   isUnsent,
 } from "@/node/model/db_model/user_domain_model/fileRules";
 import { copyColumns } from "@/node/model/db_model/user_domain_model/knownCopy";
+import { LeftPlace } from "@/node/model/db_model/user_domain_model/LeftPlace";
 import { RecentFileItem } from "@/node/model/db_model/user_domain_model/RecentFileItem";
 import { RoomItem, RoomItemLocalFields } from "@/node/model/db_model/user_domain_model/RoomItem";
 import { RowTable } from "@/node/model/db_model/user_domain_model/RowTable";
@@ -32,6 +35,8 @@ export const awayCopyTable = new RowTable("AwayCopy", AwayCopy, AwayCopy);
 export const folderReplacementTable = new RowTable("FolderReplacement", FolderReplacement, FolderReplacement);
 export const begunUploadTable = new RowTable("BegunUpload", BegunUpload, BegunUpload);
 export const begunDownloadTable = new RowTable("BegunDownload", BegunDownload, BegunDownload);
+export const leftPlaceTable = new RowTable("LeftPlace", LeftPlace, LeftPlace);
+export const disclosureAnswerTable = new RowTable("DisclosureAnswer", DisclosureAnswer, DisclosureAnswer);
 
 /**
  * All that the orders of a file list need. They stand in the index, so that a long folder is read from there alone: its rows
@@ -80,6 +85,7 @@ const indexTexts = [
   `File_neverListed on File(relativeIds) where ${isNeverListed}`,
   `File_inTransfer on File(relativeIds) where ${isInTransfer}`,
   `File_unsent on File(relativeIds) where ${isUnsent}`,
+  `File_restricted on File(father_id) where ${isRestricted}`,
   `File_kept on File(space_id) where ${isKept}`,
   "File_savedAs on File(corpId) where isSaveAs=1",
   `File_starred on File(corpId) where ${isStarred}`,
@@ -89,7 +95,26 @@ const indexTexts = [
   "RecentFileItem_corpId on RecentFileItem(corpId, modifyTime)",
   "RecentFileItem_fileItemId on RecentFileItem(fileItemId)",
   "AwayCopy_file_id on AwayCopy(file_id)",
+  "LeftPlace_diskPath on LeftPlace(space_id, diskPath)",
+  "DisclosureAnswer_diskPath on DisclosureAnswer(space_id, diskPath)",
 ];
+
+/**
+ * Whenever something restricted leaves its place on this machine, the place is noted in the same transaction, whoever has changed the row:
+ * the member, a colleague, or the program. What was answered about the place before is void.
+ */
+const noteLeftPlaces = [
+  "before delete on File when old.diskPath<>''",
+  "before update of diskPath on File when old.diskPath not in ('', new.diskPath)",
+].map(
+  (event, at) => `create trigger if not exists File_left${at} ${event}
+  and exists(select 1 from File where local_id=old.local_id and ${isRestricted}) begin
+    delete from LeftPlace where space_id=old.space_id and diskPath=old.diskPath;
+    delete from DisclosureAnswer where space_id=old.space_id and diskPath=old.diskPath;
+    insert into LeftPlace(space_id,diskPath,file_id,file_type)
+      values(old.space_id, old.diskPath, old.file_id, old.file_type);
+  end;`,
+);
 
 export const userTables = [
   fileTable,
@@ -100,8 +125,11 @@ export const userTables = [
   folderReplacementTable,
   begunUploadTable,
   begunDownloadTable,
+  leftPlaceTable,
+  disclosureAnswerTable,
 ] as const;
 export const userIndexTexts: readonly string[] = [
   "DROP INDEX IF EXISTS File_copies;", // of an earlier build: each write took twice as long with it
   ...indexTexts.map((text) => `CREATE INDEX IF NOT EXISTS ${text};`),
+  ...noteLeftPlaces,
 ];
