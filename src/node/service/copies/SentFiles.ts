@@ -1,5 +1,4 @@
 import { join } from "node:path";
-import { VersionState } from "@/common/constants/fileItem";
 import { isKnownDigest } from "@/node/lib/isKnownDigest";
 import { baseColumns, type FileItem } from "@/node/model/db_model/user_domain_model/FileItem";
 import type { FileItemController } from "@/node/model/db_model/user_domain_model/FileItemController";
@@ -39,12 +38,7 @@ export class SentFiles {
     if (holder.diskPath !== "" && holder.diskPath !== place) return false;
     const owner = await this.files.getFileItemByDiskPath(row.space_id, place);
     if (owner && ![holderId, row.local_id].includes(owner.local_id)) return false;
-    if (holderId !== row.local_id && holder.diskPath !== "") {
-      holder.forgetCopy();
-      holder.versionState = VersionState.Synced_OutOfDate;
-      await this.files.fastUpdateStatIno(holder);
-      await this.files.updateVersionState(holder);
-    }
+    if (holderId !== row.local_id && holder.diskPath !== "") await this.files.awaitVersion(holder);
     const { size, mtimeMs, statIno } = travelled;
     const baseMD5 = (isKnownDigest(row.md5) ? row.md5 : holder.uploadMD5).toLowerCase();
     const base = { statIno, localBaseMTime: String(mtimeMs), baseSize: String(size), baseMD5, baseStoreId: row.store_id };

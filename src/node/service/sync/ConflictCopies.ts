@@ -1,5 +1,5 @@
 import { basename, dirname, extname, join } from "node:path";
-import { MSG_FILE, SyncFlag, VersionState } from "@/common/constants/fileItem";
+import { MSG_FILE, SyncFlag } from "@/common/constants/fileItem";
 import { UploadError } from "@/common/constants/MissionErrorCode";
 import type { SseMessage } from "@/common/contract/sseMessages";
 import { MSG_MISSION } from "@/common/constants/transfers";
@@ -140,10 +140,7 @@ export class ConflictCopies {
       if (known?.diskPath !== row.diskPath || !(await look(path)) || (await this.bases.hasContent(path, known))) return undefined;
       if (tree.isReserved(path) || isGoingUp(missions.stateOf(known))) return undefined; // the server finds the conflict, and makes a file of it
       // First the row: should the program end now, the file is a new one, and never a renamed one.
-      row.forgetCopy();
-      row.versionState = VersionState.Synced_OutOfDate;
-      await files.fastUpdateStatIno(row);
-      await files.updateVersionState(row);
+      await files.awaitVersion(row);
       return move(path, turn);
     });
     if (conflictPath === "") this.log.warn("the member's version could not be put aside:", path);
@@ -164,11 +161,12 @@ export class ConflictCopies {
     const isWanted = await disk.inTurn(async () => {
       // It may have come meanwhile, and to another place.
       if ((await files.getFileItemById(row.local_id!))?.diskPath !== row.diskPath) return false;
-      row.forgetCopy();
-      row.versionState = VersionState.Synced_OutOfDate; // so it still comes after a restart
-      if (!mayCome) row.resetUnSync();
-      await files.fastUpdateStatIno(row);
-      await (mayCome ? files.updateVersionState(row) : missions.forget([row]));
+      if (mayCome) await files.awaitVersion(row);
+      else {
+        row.resetUnSync();
+        await files.fastUpdateStatIno(row);
+        await missions.forget([row]);
+      }
       return true;
     });
     if (!isWanted) return;

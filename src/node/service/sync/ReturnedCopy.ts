@@ -119,7 +119,7 @@ export class ReturnedCopy {
       const own = (await this.isOwn(path)) && (await this.parts.conflicts.putAside(row, "older-copy"));
       if (own) return this.parts.local.privateFolder.holds(own) ? this.parts.conflicts.tell(row, own) : undefined;
       await this.putAside(path);
-      await this.fetchAgain(row);
+      await this.parts.files.awaitVersion(row); // it comes once the sync drive is at work
     } else if (row.versionState === VersionState.Synced_LocalChanged) {
       row.performVersionAction(VersionAction.LocalChange_trigger_UpToDate);
       await this.parts.files.updateVersionState(row);
@@ -129,21 +129,12 @@ export class ReturnedCopy {
   private async bringAgain(path: string): Promise<void> {
     const row = await this.findRow(path);
     if (row?.isDirectory()) await this.parts.local.disk.inTurn(() => this.parts.local.disk.mkdir(path));
-    else if (row) await this.fetchAgain(row);
+    else if (row) await this.parts.files.awaitVersion(row);
   }
 
   private async findRow(path: string): Promise<FileItem | undefined> {
     const { pathType, entity } = await this.parts.parser.parsePath(path);
     return pathType === PathType.FilePath && this.parts.local.disk.copyPath(entity) === path ? entity : undefined;
-  }
-
-  /** It comes once the sync drive is at work. */
-  private async fetchAgain(row: FileItem): Promise<void> {
-    const { files } = this.parts;
-    row.forgetCopy();
-    row.versionState = VersionState.Synced_OutOfDate;
-    await files.fastUpdateStatIno(row);
-    await files.updateVersionState(row);
   }
 
   private async putAside(path: string): Promise<void> {

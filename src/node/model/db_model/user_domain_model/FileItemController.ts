@@ -121,6 +121,17 @@ export class FileItemController extends FileItemQueries {
     return this.updateColumns(rows, baseColumns);
   }
 
+  /** The copy here is given up, and the server's version is still to come. Both at once: a file without a copy must not count as whole. */
+  async awaitVersion(row: FileItem): Promise<void> {
+    row.forgetCopy();
+    row.versionState = VersionState.Synced_OutOfDate;
+    const store = await this.getSqliteHelper();
+    await store.runTogether(async () => {
+      await this.fastUpdateStatIno(row);
+      await this.updateVersionState(row);
+    });
+  }
+
   /** The drive folder with the mark `to` has taken the place of `from`. */
   async exchangeCopies(corpId: string, from: string, to: string): Promise<void> {
     const store = await this.getSqliteHelper();
