@@ -22,6 +22,7 @@ import {
 } from "node:fs";
 import { basename, dirname, extname, join, parse, relative } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
+import { isCompanionName } from "@/node/service/sync/Disclosure";
 import { findSpelled } from "@/node/service/disk/findSpelled.mjs";
 import { identityOf } from "@/node/service/disk/Stats";
 import { limitFileSize } from "@/common/node/fullDisk.fixture";
@@ -181,7 +182,7 @@ export class SyncWorld {
       const tree = await this.settle();
       await this.giveUpDeleted();
       this.restedAfterMs = performance.now() - beganAt;
-      faults = tree ? this.check(tree) : ["restless: one more round always changes something"];
+      faults = tree ? await this.check(tree) : ["restless: one more round always changes something"];
       if (tree && faults.length === 0) return this.roundCount % 8 === 0 ? this.checkRestart(tree) : []; // a start takes its time
       await delay(1000);
     }
@@ -698,15 +699,16 @@ export class SyncWorld {
     return undefined;
   }
 
-  private check(served: Tree): string[] {
+  private async check(served: Tree): Promise<string[]> {
     const faults: string[] = [];
     for (const client of this.clients) {
       const name = "ab"[client.who]!;
       const local = new Set(this.copiesOf(client).keys());
+      const kept = new Set(this.closed.isEmpty ? [] : await this.listKept(client));
       for (const path of local) {
         const own = digestOf(readFileSync(this.pathOf(client, path)));
         const theirs = served.get(path);
-        if (theirs === undefined && !this.closed.isEmpty) continue; // it may hold something closed, and stays here
+        if (theirs === undefined && kept.has(path)) continue;
         if (theirs === undefined) faults.push(`apart: only ${name} has ${path}, ${this.contents.nameOf(own)}`);
         else if (own !== theirs)
           faults.push(`apart: ${name} has ${this.contents.nameOf(own)} as ${path}, the server ${this.contents.nameOf(theirs)}`);
@@ -734,6 +736,15 @@ export class SyncWorld {
       faults.push(`told: a third member could read ${this.contents.nameOf(digest)} as ${name}`);
     const isHere = (digest: string): boolean => !this.closed.isEmpty && this.isInSight(digest);
     return [...faults, ...this.contents.check([...served.values()].filter(Boolean), isSomewhere, isHere)];
+  }
+
+  /** What may hold something closed stays here: the member was asked about it, or programs keep such files beside others. */
+  private async listKept(client: Client): Promise<readonly string[]> {
+    const ids = [...this.spaces.values()].map(({ id }) => id);
+    const answered = await client.process.ask("keptPlaces", ids);
+    const isCompanion = (path: string): boolean => fileNames.some((name) => isCompanionName(basename(path), name));
+    const isAnswered = (path: string): boolean => answered.some((place) => `${path}/`.startsWith(`${place}/`));
+    return [...this.copiesOf(client).keys()].filter((path) => isCompanion(path) || isAnswered(path));
   }
 
   /** In a folder of the company: that of what goes up, or that beside it. */

@@ -92,6 +92,11 @@ const commands = {
     const row = await opened().tables.files.getFileItemByRemoteFileId(fileId);
     return row ? opened().local.disk.copyPath(row) : "";
   },
+  /** Below their spaces: what the member has been asked about, and keeps on this machine. */
+  async keptPlaces(spaceIds: readonly string[]): Promise<readonly string[]> {
+    const answers = await Promise.all(spaceIds.map((id) => opened().tables.disclosureAnswers.list(id)));
+    return answers.flat().flatMap(({ diskPath, mayGoUp }) => (mayGoUp ? [] : diskPath));
+  },
   async makeFolderInWindow(name: string, spaceId: string, folderId: string): Promise<void> {
     await opened().FileOperator.createDirectory(name, opened().corpId, spaceId, folderId);
   },

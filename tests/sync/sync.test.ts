@@ -78,9 +78,27 @@ const found: ReadonlyArray<{ readonly name: string; readonly steps: readonly Ste
       { do: "unplug", who: 1, forMs: 1500, pauseMs: 0 },
     ],
   },
+  {
+    name: "a file that a colleague may not read is renamed without a line, and its editor goes on saving at the old place",
+    steps: [
+      { do: "close", at: "docs/x.txt", pauseMs: 0 },
+      { do: "cutLine", forMs: 300, pauseMs: 0 },
+      { do: "move", who: 0, at: "docs/x.txt", to: "docs/a/y.txt", pauseMs: 0 },
+      { do: "save", who: 0, at: "docs/x.txt", how: "write", pauseMs: 0 },
+    ],
+  },
+  {
+    name: "a folder that a colleague may not read is renamed while the program is closed, and made anew",
+    steps: [
+      { do: "close", at: "docs/a", pauseMs: 0 },
+      { do: "quit", who: 0, pauseMs: 0 },
+      { do: "move", who: 0, at: "docs/a", to: "docs/b", pauseMs: 0 },
+      { do: "save", who: 0, at: "docs/a/y.txt", how: "write", pauseMs: 0 },
+    ],
+  },
 ];
 
-test.each(found)("nothing is lost, doubled or apart when $name", async ({ steps }) => {
+test.each(found)("nothing is lost, doubled, apart or told when $name", async ({ steps }) => {
   for (let tries = 0; tries < 2; tries++) expect(await world.run(steps)).toEqual([]);
 });
 
@@ -103,6 +121,10 @@ async function findFault(): Promise<string | undefined> {
   return undefined;
 }
 
-test("what two members and a colleague do at random is never lost, doubled or apart", { timeout: 2 * longestMs }, async () => {
-  expect(await Promise.race([findFault(), delay(longestMs, undefined, { ref: false })])).toBeUndefined();
-});
+test(
+  "what two members and a colleague do at random is never lost, doubled, apart or told",
+  { timeout: 2 * longestMs },
+  async () => {
+    expect(await Promise.race([findFault(), delay(longestMs, undefined, { ref: false })])).toBeUndefined();
+  },
+);
