@@ -174,9 +174,14 @@ const isAllowed = ({ place, found }: Entry, { answers }: Facts): boolean =>
 
 const stemOf = (name: string): string => basename(name, extname(name));
 
-/** What programs keep beside a file is called so: "k.txt~", "k.txt.old", "books.gnucash.2027.log", but also "k.bak". */
-export const isCompanionName = (name: string, original: string): boolean =>
-  (name.startsWith(original) && /^\P{L}/u.test(name.slice(original.length))) || name === `${stemOf(original)}.bak`;
+/**
+ * What programs keep beside a file is called so: "k.txt~", "k.txt.old", "books.gnucash.2027.log", but also "k.bak". Beside one without a
+ * suffix ("Report") people go on like that, too: "Report 2.docx".
+ */
+export const isCompanionName = (name: string, original: string): boolean => {
+  const signs = extname(original) === "" ? /^~/ : /^\P{L}/u;
+  return (name.startsWith(original) && signs.test(name.slice(original.length))) || name === `${stemOf(original)}.bak`;
+};
 
 /** Nobody is asked about them. */
 const isCompanion = ({ place, found }: Entry, { names }: Facts): boolean =>

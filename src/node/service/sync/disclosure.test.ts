@@ -213,3 +213,16 @@ test("a box that nobody has answered is no answer, and who has nothing restricte
   expect(asked()).toHaveLength(2);
   expect(await seenBy(third)).toEqual(expect.arrayContaining(["plan 2026.txt", "books.gnucash.log"]));
 });
+
+test("beside a restricted file without a suffix only a backup stays here unasked", async () => {
+  const { control, colleague, vid } = member;
+  write("Report", "old");
+  await settle(member);
+  await control.limitFile(colleague, await idOf("Report"), { [vid]: AuthType.kEdit });
+  await hear();
+  member.answerBox = () => 0;
+  for (const name of ["Report~", "Report.bak", "Report 2.docx", "Report.md"]) write(name, "new");
+  await settle(member);
+  expect(asked()).toEqual(["资料/Report 2.docx", "资料/Report.md"]);
+  expect(await seenBy(third)).toEqual(["Report 2.docx", "Report.md", "open.txt"]);
+});
