@@ -27,7 +27,7 @@ export async function listOpenFiles(folder: string): Promise<ReadonlyMap<string,
     for (const [at, link] of links.entries())
       if (link.startsWith(top)) note(link, await isWritable(join("/proc", pid, "fdinfo", names[at]!)));
     const mapped = names.length > 0 ? await readFile(join("/proc", pid, "maps"), "utf8").catch(() => "") : "";
-    for (const line of mapped.split("\n")) note(line, / .w.s /.test(line));
+    if (mapped.includes(top)) for (const line of mapped.split("\n")) note(line, / .w.s /.test(line));
   }
   return open;
 }

@@ -1,4 +1,15 @@
-import { copyFileSync, existsSync, mkdirSync, mkdtempSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import {
+  closeSync,
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  openSync,
+  readFileSync,
+  renameSync,
+  writeFileSync,
+  writeSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -99,6 +110,15 @@ const cases: readonly Case[] = [
     },
   },
   {
+    what: "an editor puts the old state aside, and the new one is renamed",
+    when: anyMoment,
+    act: async () => {
+      move("k.txt", "k.txt~");
+      write("k.txt", "new");
+      move("k.txt", "plan.txt");
+    },
+  },
+  {
     what: "an earlier state is kept under a name of its own",
     when: anyMoment,
     act: () => {
@@ -190,6 +210,22 @@ test("what the member keeps here stays in its place, and they are asked about it
   await settle(member);
   expect(await seenBy(third)).toEqual(["liste.txt", "mine.txt", "more.txt", "open.txt", "工资"]);
   expect(asked().slice(2).toSorted()).toEqual(["工资/liste.txt", "工资/more.txt", "资料/mine.txt"]);
+});
+
+test("beside a restricted file only what is being written waits, as half downloads do everywhere", async () => {
+  write("read.pdf", "own");
+  const handles = [openSync(join(folder, "read.pdf"), "r")];
+  for (const path of ["draft", "new/report.pdf.part"]) {
+    write(path, "");
+    handles.push(openSync(join(folder, path), "a"));
+    writeSync(handles.at(-1)!, "half");
+  }
+  await settle(member);
+  expect(await seenBy(third)).toEqual(["new", "open.txt", "read.pdf"]);
+  for (const handle of handles) closeSync(handle);
+  move("new/report.pdf.part", "new/report.pdf");
+  await settle(member);
+  expect(await seenBy(third)).toEqual(["draft", "new", "open.txt", "read.pdf", "report.pdf"]);
 });
 
 test("a box that nobody has answered is no answer, and who has nothing restricted sees none", async () => {
