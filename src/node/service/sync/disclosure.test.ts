@@ -228,6 +228,17 @@ test("beside a restricted file only what is being written waits, as half downloa
   expect(await seenBy(third)).toEqual(["draft", "new", "open.txt", "read.pdf", "report.pdf"]);
 });
 
+test("what the member keeps here stays here when nothing is restricted any more", async () => {
+  const { control, colleague } = member;
+  write("k 2026.txt", "new");
+  await settle(member);
+  expect(asked()).toEqual(["资料/k 2026.txt"]);
+  for (const name of ["k.txt", "薪资", "books.gnucash"]) await control.limitFile(colleague, await idOf(name), null);
+  await hear();
+  await settle(member);
+  expect(await seenBy(third)).toEqual(["books.gnucash", "k.txt", "liste.txt", "open.txt", "薪资"]);
+});
+
 test("a box that nobody has answered is no answer, and who has nothing restricted sees none", async () => {
   const { control, colleague, drive } = member;
   member.answerBox = () => undefined;

@@ -218,10 +218,11 @@ export class FileItemQueries extends CopyQueries {
     return this.find(`father_id=? and ${isShown} ${plainOrder}`, [parentId]);
   }
 
-  /** Whether there is or was anything that not everybody may have who sees its folder. */
+  /** Whether there is or was anything that not everybody may have who sees its folder, or the member has ever been asked about it. */
   async hasRestricted(): Promise<boolean> {
     const store = await this.getSqliteHelper();
-    const sql = `select exists(select 1 from File where ${isRestricted}) or exists(select 1 from LeftPlace) as answer`;
+    const sql = `select exists(select 1 from File where ${isRestricted}) or exists(select 1 from LeftPlace)
+      or exists(select 1 from DisclosureAnswer) as answer`;
     return Boolean((await store.queryOne(sql, []))?.["answer"]);
   }
 
