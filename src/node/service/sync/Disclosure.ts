@@ -10,7 +10,7 @@ import type { FileEvents } from "@/node/service/copies/FileEvents";
 import { ExtendedAttributeHelper } from "@/node/service/disk/ExtendedAttributeHelper";
 import { identityOf, look } from "@/node/service/disk/Stats";
 import type { SignIn } from "@/node/service/login/SignIn";
-import { mostNamed, type DriveBoxes } from "@/node/service/sync/DriveBoxes";
+import type { DriveBoxes } from "@/node/service/sync/DriveBoxes";
 import { isFolderRow } from "@/node/service/sync/matchFolders";
 import type { ServedFolder } from "@/node/service/sync/PathParser";
 
@@ -142,7 +142,7 @@ export class Disclosure {
   private async askAll(): Promise<void> {
     await delay(gatheringMs);
     while (this.waiting.length > 0) {
-      const entries = this.waiting.splice(0, mostNamed);
+      const entries = this.waiting.splice(0);
       await this.decide(entries).catch((error: unknown) => this.log.error("an answer is lost", entries[0]!.path, error));
       for (const { path } of entries) this.asked.delete(path);
     }

@@ -1,4 +1,4 @@
-import { basename, dirname, join } from "node:path";
+import { basename, dirname, join, relative, sep } from "node:path";
 import type { MessageBox } from "@/common/contract/mainService";
 import { Logger } from "@/common/logsink";
 import type { InvokeShell } from "@/node/lib/invoke";
@@ -13,9 +13,28 @@ const fullAgainMs = 300_000;
 const inItsFolder = (path: string): string => join(basename(dirname(path)), basename(path));
 
 /** A box has to fit on the screen. */
-export const mostNamed = 5;
+const mostNamed = 5;
 const inLines = (names: readonly string[]): string =>
   [...names.slice(0, mostNamed), ...(names.length > mostNamed ? ["…"] : [])].join("\n");
+
+/** Where the answer counts for all of them: of those that are too many to be named a line tells how many are in a folder. */
+function inFolders(paths: readonly string[]): string {
+  if (paths.length <= mostNamed) return inLines(paths.map(inItsFolder));
+  const lines = new Map<string, { readonly first: string; readonly count: number }>();
+  let depth = paths.reduce((most, path) => Math.max(most, path.split(sep).length), 0);
+  do {
+    depth--;
+    lines.clear();
+    for (const path of paths) {
+      const folder = dirname(path).split(sep).slice(0, depth).join(sep);
+      const { first, count } = lines.get(folder) ?? { first: path, count: 0 };
+      lines.set(folder, { first, count: count + 1 });
+    }
+  } while (lines.size > mostNamed);
+  return Array.from(lines, ([folder, { first, count }]) =>
+    count === 1 ? inItsFolder(first) : `${join(basename(folder), relative(folder, first))} … (${count})`,
+  ).join("\n");
+}
 
 const onlyInClient = "该操作须在客户端进行";
 
@@ -213,7 +232,7 @@ export class DriveBoxes {
 
   /** Whether new entries that may hold something restricted are to go up all the same. Undefined when nobody has answered. Also at a start. */
   async askWhetherOpen(paths: readonly string[]): Promise<boolean | undefined> {
-    const answer = await this.ask("perhapsRestricted", inLines(paths.map(inItsFolder)));
+    const answer = await this.ask("perhapsRestricted", inFolders(paths));
     return answer === undefined ? undefined : answer === 0;
   }
 
