@@ -38,6 +38,8 @@ type Facts = {
   readonly folders: ReadonlyMap<string, string>;
   /** Their ids on the server: what is restricted with one of them stays so there. */
   readonly folderIds: ReadonlySet<string>;
+  /** Paths of files that are on their way already, or have failed to go. */
+  readonly begun: ReadonlySet<string>;
 };
 
 /**
@@ -92,6 +94,7 @@ export class Disclosure {
       names: [...restricted, ...leftHere].map((place) => basename(place)),
       folders,
       folderIds: new Set((await files.getFileItemByRemoteFileId(id))?.allParentIds),
+      begun: new Set((await files.getUploadsFrom(folder)).map(({ uploadFilePath }) => uploadFilePath)),
     };
   }
 
@@ -168,9 +171,11 @@ export class Disclosure {
   }
 }
 
-/** Allowed once: the entry is known to the server from then on. */
-const isAllowed = ({ place, found }: Entry, { answers }: Facts): boolean =>
-  answers.some(({ diskPath, statIno, mayGoUp }) => mayGoUp && diskPath === place && statIno === identityOf(found));
+/** Allowed once: the entry is known to the server from then on. Until it is there, programs may save it by way of another one. */
+const isAllowed = ({ path, place, found }: Entry, { answers, begun }: Facts): boolean =>
+  answers.some(
+    ({ diskPath, statIno, mayGoUp }) => mayGoUp && diskPath === place && (statIno === identityOf(found) || begun.has(path)),
+  );
 
 const stemOf = (name: string): string => basename(name, extname(name));
 

@@ -13,6 +13,7 @@ import {
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { TransformSubState } from "@/common/constants/fileItem";
 import { Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/spaces";
 import { openTestMember } from "@/node/service/member.fixture";
 import { settle, shortTimes } from "@/node/service/sync/drive.fixture";
@@ -272,4 +273,19 @@ test("beside a restricted file without a suffix only a backup stays here unasked
   await settle(member);
   expect(asked()).toEqual(["资料/Report 2.docx", "资料/Report.md"]);
   expect(await seenBy(third)).toEqual(["Report 2.docx", "Report.md", "open.txt"]);
+});
+
+test("what the member lets go up is not asked about again while it has to wait", async () => {
+  const { control, drive, tables } = member;
+  member.answerBox = () => 0;
+  await control.misbehave({ peer: "storage", misdeed: { kind: "status", status: 503 } });
+  write("k 2026.txt", "new");
+  const isFailed = { transformSubState: TransformSubState.UploadFail };
+  await expect.poll(() => tables.files.getUploadsFrom(folder)).toMatchObject([isFailed]);
+  await drive.stop();
+  replace("k 2026.txt", "newer");
+  await control.behave();
+  await drive.start();
+  await expect.poll(() => seenBy(third)).toEqual(["k 2026.txt", "open.txt"]);
+  expect(asked()).toEqual(["资料/k 2026.txt"]);
 });
