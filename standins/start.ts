@@ -3,9 +3,11 @@
  * that signals reach it. `--join=DIR` signs a further member in at the stand-ins of profile DIR; all else is the program's.
  */
 import { spawn } from "node:child_process";
+import { existsSync, readFileSync } from "node:fs";
 import { connect } from "node:net";
 import { homedir } from "node:os";
-import { join, resolve } from "node:path";
+import { basename, join, resolve } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { parseArgs } from "node:util";
 import { entryFile } from "@/common/entryFile";
@@ -60,8 +62,27 @@ async function startStandins(): Promise<void> {
   child.channel?.unref();
 }
 
+/** Whether stand-ins with that parent were started by hand: they end with a terminal, all others with the program. */
+function isTerminal(pid: number): boolean {
+  try {
+    const command = readFileSync(`/proc/${pid}/cmdline`, "utf8");
+    return command !== "" && !command.includes(basename(entryFile("start").pathname));
+  } catch {
+    return false; // it has just ended
+  }
+}
+
+/** A program without a socket is still starting, or it is ending and takes its stand-ins along: which one shows soon. */
+async function findLasting(): Promise<StandinsFile | undefined> {
+  for (; ; await delay(100)) {
+    const running = await findStandins(profile);
+    const parent = running?.parentPid;
+    if (!parent || parent === process.ppid || existsSync(join(profile, "instance.sock")) || isTerminal(parent)) return running;
+  }
+}
+
 async function openStandins(): Promise<StandinsFile> {
-  const running = await findStandins(profile);
+  const running = await findLasting();
   const isEnding = running?.parentPid === process.ppid; // it has just started us anew
   if (running && !isEnding && (await answers(running.halyxSocket))) return running;
   await startStandins();

@@ -81,3 +81,12 @@ test("nothing of the program outlives a killed shell, and the next start works",
   const next = await startForTest(context, { profile });
   await firstSpace(next).waitFor();
 });
+
+test("a start while the program is still ending opens it anew", async (context) => {
+  const profile = await newProfile();
+  onTestFinished(() => rm(profile, { recursive: true, force: true }));
+  const ending = await startForTest(context, { profile });
+  ending.shell.kill("SIGTERM");
+  const next = await startForTest(context, { profile });
+  await firstSpace(next).waitFor();
+});
