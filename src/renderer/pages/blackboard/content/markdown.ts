@@ -24,10 +24,22 @@ export const postMarkdown = new MarkdownIt("zero").enable(["backticks", "escape"
 emphasizeByTurns(postMarkdown, /\*\*?|__?/y);
 hideFewBackslashes(postMarkdown);
 postMarkdown.core.ruler.push("own_marks", ({ tokens }) => {
-  for (const [at, { type, info, markup }] of tokens.entries()) {
-    if (type !== "list_item_open") continue;
-    const isSign = markup === "+" || (markup === "-" && /^[¥￥$]?\d/.test(tokens[at + 2]?.content ?? "")); // "- 300"
-    if (info || isSign) tokens[at]!.attrSet("mark", info + markup);
+  const lists: Array<{ readonly entries: Token[]; hasAmount: boolean }> = [];
+  for (const [at, token] of tokens.entries()) {
+    if (token.type.endsWith("_list_open")) lists.push({ entries: [], hasAmount: false });
+    const list = lists.at(-1);
+    if (!list) continue;
+    if (token.type === "list_item_open") {
+      list.entries.push(token);
+      list.hasAmount ||= /^[¥￥$]?\d/.test(tokens[at + 2]?.content ?? "");
+    }
+    if (!token.type.endsWith("_list_close")) continue;
+    lists.pop();
+    for (const entry of list.entries) {
+      const { info, markup } = entry;
+      const isSign = markup === "+" || (markup === "-" && list.hasAmount); // "- 300": all its entries look alike
+      if (info || isSign) entry.attrSet("mark", info + markup);
+    }
   }
 });
 
