@@ -64,7 +64,14 @@ const inOneLine = [
     "**是**/**否** (*a*) _b_，**c**。",
     "<strong>是</strong>/<strong>否</strong> (<em>a</em>) <em>b</em>，<strong>c</strong>。",
   ],
+  [
+    "bold words side by side, as documents are copied, and before a number",
+    "**a****b** **Q1**2027",
+    "<strong>a</strong><strong>b</strong> <strong>Q1</strong>2027",
+  ],
+  ["marks behind a number and a pause", "1: *300*，2, *3 b*", "1: <em>300</em>，2, <em>3 b</em>"],
   ["marks that a backslash keeps from acting", "\\*a\\* \\`b\\` 4\\*5\\*6", "*a* `b` 4*5*6"],
+  ["what a backslash keeps from being a list", "1\\. a", "1. a"],
   ["a name in snake case", "my_file_name _a_", "my_file_name <em>a</em>"],
   ["markup", '<img src=x onerror="alert(1)"> &lt;b&gt;', '<img src=x onerror="alert(1)"> &lt;b&gt;'],
   ["code with a link and marks in it", "`**https://a.example** //x`", "<code>**https://a.example** //x</code>"],
@@ -91,9 +98,10 @@ test.each([
   "138****1234 和 139****5678, 138***1234 和 139***5678, 12**34 和 56**78, 张**、李**、王*，赵*",
   "签名：____ 日期：____ ___ ___",
   "预算_2026_终版.xlsx 报价_(最终)_v2.xlsx 图_【改】_3 a_-_b_c __init__.py",
+  "__init__.py 和 __main__.py, def __init__(self, *args, **kwargs), _草稿_报价.docx 和 _草稿_合同.docx ^_^ 好的 ^_^",
   "*.docx 和 *.xlsx，支持*.jpg、*.png，log*.txt tmp*.txt",
   "\\\\nas01\\项目 C:\\data\\*.csv D:\\data\\*.csv C:\\_tmp src\\_a\\_b\\x C:\\* \\d",
-  "*/5 */2 * * * /* a */ /* b */",
+  "*/5 */2 * * * /* a */ /* b */ src/**/*.ts test/**/*.ts",
 ])("nothing of what was typed vanishes: %s", (written) =>
   expect(show(readRichText([text(written)]).nodes)).toBe(`<p>${written}</p>`),
 );

@@ -11,9 +11,10 @@ export const botMarkdown = new MarkdownIt("default", { html: false, breaks: true
 const signs = [
   String.raw`\*{4,}|_{3,}`, // what is hidden or to be filled in: "****1234", "签名：____"
   String.raw`(?<=\d)\*+(?=\d)`, // "138***1234", "2**10"
-  String.raw`(?<=\d[^*\\]{0,2}|[a-z)])\*(?= ?[(¥￥$]?\d)|(?<=\d)\*(?=[a-z(])`, // products: "80% * 3", "30厘米*20厘米", "2*(a+b)"
-  String.raw`(?<![^\s/])\*(?=[\s/\\]|\ufffc?$)`, // alone, also in a path: "a * b", "*/5"
+  String.raw`(?<=\d[^*\\,:;.，：；。、]{0,2}|[a-z)])\*(?= ?[(¥￥$]?\d)|(?<=\d)\*(?=[a-z(])`, // products: "80% * 3", "30厘米*20厘米", "2*(a+b)"
+  String.raw`(?<![^\s/])\*(?=[\s/\\]|\ufffc?$)|(?<=/)\*\*(?=/)`, // alone, also in a path: "a * b", "*/5", "src/**/*.ts"
   String.raw`(?<![*_])(?:\*|_+)(?=\.[a-z\d])`, // before a suffix: "*.docx", "__init__.py"
+  String.raw`(?<![^\s.])_+(?=[a-z\d]+_+[.(])|(?<=\^)_(?=\^)`, // before such a name: "__init__.py", "x.__init__()"; and in faces: "^_^"
   String.raw`(?<=[\p{L}\p{N})\]）】-]\\?)_+(?=[\p{L}\p{N}([（【-])`, // in names: "预算_2026_(终版)_2", "src\_parts"
 ].join("|");
 const signHere = new RegExp(signs, "iuy");
@@ -74,8 +75,8 @@ function emphasizeByTurns(markdown: Parser, marks: RegExp): void {
     if (silent) return false;
     const { src, pos } = state;
     signHere.lastIndex = marks.lastIndex = pos;
-    const sign = signHere.exec(src)?.[0];
-    const mark = sign ?? marks.exec(src)?.[0];
+    let sign = signHere.exec(src)?.[0];
+    let mark = sign ?? marks.exec(src)?.[0];
     if (!mark) return false;
 
     let line = lines.get(state);
@@ -89,11 +90,18 @@ function emphasizeByTurns(markdown: Parser, marks: RegExp): void {
     while ((line.addresses[line.passed]?.end ?? Infinity) <= pos) line.passed++;
     const isWithinAddress = (line.addresses[line.passed]?.start ?? Infinity) < pos;
 
+    const next = src[pos + mark.length] ?? "";
+    if (line.open.has(2) && (sign === "**" || (sign === "****" && !/\d/.test(next)))) {
+      sign = undefined; // the end of a bold phrase: "**Q1**2027", and "**a****b**", as documents are copied
+      mark = "**";
+    }
+    const onlyBegins = mark.startsWith("_") && !/\S/.test(src[pos - 1] ?? "") && /\S/.test(next); // "_a_1.txt _b_2.txt"
+
     const token = state.push("text", "", 0);
     token.content = mark;
     state.pos += mark.length;
     if (sign || isWithinAddress) return true;
-    const isOpen = line.open.delete(mark.length);
+    const isOpen = !onlyBegins && line.open.delete(mark.length);
     if (!isOpen && /[、，；。,;)）】》]/.test(src[state.pos] ?? "")) return true; // no phrase begins so: "张**、李**"
     if (!isOpen) line.open.add(mark.length);
     state.delimiters.push({
@@ -124,7 +132,7 @@ function emphasizeByTurns(markdown: Parser, marks: RegExp): void {
   markdown.inline.ruler2.at("emphasis", drawPairs);
 }
 
-/** A backslash shows, as in a path, unless it keeps a mark from acting: one that has a partner in its line. */
+/** A backslash shows, as in a path, unless it keeps a mark from acting: one that has a partner in its line, or begins a list or quote. */
 function hideFewBackslashes(markdown: Parser): void {
   const paired = new WeakMap<StateInline, readonly string[]>();
   const findPaired = (text: string): readonly string[] => {
@@ -139,7 +147,8 @@ function hideFewBackslashes(markdown: Parser): void {
     if (signHere.test(src)) return false;
     if (!paired.has(state)) paired.set(state, findPaired(src));
     const mark = src[pos + 1] ?? "";
-    if (!paired.get(state)?.includes(mark)) return false;
+    const isBeforeList = /^(?:\\>|(?:\\[-+*]|\d{1,9}\\[.)])(?!\S))/.test(src) && src.indexOf("\\") === pos;
+    if (!isBeforeList && !paired.get(state)?.includes(mark)) return false;
     if (!silent) state.pending += mark;
     state.pos += 2;
     return true;
