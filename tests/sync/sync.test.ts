@@ -96,6 +96,15 @@ const found: ReadonlyArray<{ readonly name: string; readonly steps: readonly Ste
       { do: "save", who: 0, at: "docs/a/y.txt", how: "write", pauseMs: 0 },
     ],
   },
+  {
+    name: "a folder with a file that a colleague may not read gets another spelling, and an editor goes on saving at the old one",
+    steps: [
+      { do: "close", at: "docs/a/x.txt", pauseMs: 0 },
+      { do: "move", who: 0, at: "docs/a", to: "docs/A", pauseMs: 0 },
+      { do: "settle", pauseMs: 0 },
+      { do: "save", who: 0, at: "docs/a/x.txt", how: "replace", pauseMs: 0 },
+    ],
+  },
 ];
 
 test.each(found)("nothing is lost, doubled, apart or told when $name", async ({ steps }) => {

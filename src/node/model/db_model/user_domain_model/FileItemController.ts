@@ -169,7 +169,10 @@ export class FileItemController extends FileItemQueries {
   async moveDiskPath({ local_id, space_id, diskPath }: FileItem, to: string): Promise<void> {
     const store = await this.getSqliteHelper();
     await store.runTogether(async () => {
-      if (diskPath !== "") await this.movePaths(store, "diskPath", space_id, diskPath + sep, to + sep);
+      if (diskPath !== "") {
+        await this.copyLeftPlaces(store, space_id, diskPath + sep, to + sep);
+        await this.movePaths(store, "diskPath", space_id, diskPath + sep, to + sep);
+      }
       await this.update({ diskPath: to }, "local_id=?", [local_id]);
     });
     this.whenCopiesChange?.();
@@ -322,14 +325,26 @@ export class FileItemController extends FileItemQueries {
     from: string,
     to: string,
   ): Promise<void> {
-    const end = from.slice(0, -1) + String.fromCharCode(sep.charCodeAt(0) + 1);
     const isOwn = column === "diskPath" ? "space_id=?" : "+space_id=?";
     await store.update(
       `update File set ${column}=? || substr(${column}, length(?) + 1) where ${column}<>'' and ${column}>=? and ${column}<? and ${isOwn}`,
-      [to, from, from, end, spaceId],
+      [to, from, from, endOf(from), spaceId],
+    );
+  }
+
+  /** What was made in the folder after something restricted had left it goes along, and has perhaps not been looked at yet. */
+  private async copyLeftPlaces(store: SQLiteHelper, spaceId: string, from: string, to: string): Promise<void> {
+    const place = "? || substr(diskPath, length(?) + 1)";
+    await store.update(
+      `insert into LeftPlace(space_id,diskPath,file_id,file_type) select space_id,${place},file_id,file_type from LeftPlace
+       where space_id=? and diskPath>=? and diskPath<? and ${place} not in (select diskPath from LeftPlace where space_id=?)`,
+      [to, from, spaceId, from, endOf(from), to, from, spaceId],
     );
   }
 }
+
+/** Behind all paths that begin so. */
+const endOf = (folder: string): string => folder.slice(0, -1) + String.fromCharCode(sep.charCodeAt(0) + 1);
 
 const placeColumns = [
   "relativePath",
