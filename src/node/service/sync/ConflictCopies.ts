@@ -13,7 +13,7 @@ import type { LocalFiles } from "@/node/service/copies/createLocalFiles";
 import type { DriveTree } from "@/node/service/copies/DriveTree";
 import type { FileEvents } from "@/node/service/copies/FileEvents";
 import { statesOf } from "@/node/service/copies/statesOf";
-import { look } from "@/node/service/disk/Stats";
+import { identityOf, look } from "@/node/service/disk/Stats";
 import type { Turn } from "@/node/service/disk/Turn";
 import type { FileAuthManager } from "@/node/service/fileauth/FileAuthManager";
 import type { SignIn } from "@/node/service/login/SignIn";
@@ -148,10 +148,19 @@ export class ConflictCopies {
     return conflictPath;
   }
 
-  /** What lies there would go up as a new file, and must not. The member hears where it is from now on. */
-  async keepPrivate(path: string): Promise<void> {
-    const { boxes, disk, privateFolder } = this.parts;
-    boxes.showKeptPrivate(await disk.inTurn((turn) => privateFolder.take(path, turn)));
+  /**
+   * What lies there would go up as a new file, and must not. The member hears where it is from now on. With the identity of what was judged
+   * nothing else is taken: the server's version may have come there meanwhile.
+   */
+  async keepPrivate(path: string, judged?: string): Promise<void> {
+    const { boxes, disk, fileEvents, privateFolder } = this.parts;
+    const kept = await disk.inTurn(async (turn) => {
+      const there = await look(path);
+      const isOther = judged !== undefined && (!there || identityOf(there) !== judged);
+      return isOther ? undefined : privateFolder.take(path, turn);
+    });
+    if (kept === undefined) fileEvents.emit("PLACES_DOUBTED", [path]);
+    else boxes.showKeptPrivate(kept);
   }
 
   async resetFileItemAndDownloadItAgain(row: FileItem): Promise<void> {

@@ -134,7 +134,7 @@ export class DriveIndexer {
       if (!found) continue;
       if (row && (await this.parts.local.copies.adopt(row))) adopted.push(row);
       else if (closed.includes(path) || (row && (await this.isRestrictedVersion(row))))
-        await this.parts.conflicts.keepPrivate(path);
+        await this.parts.conflicts.keepPrivate(path, identityOf(found));
       else if (found.isDirectory()) folders.push(path);
       else if (row && row.baseStoreId !== "" && row.baseStoreId === row.store_id) edits.push({ row, path });
       else uploads.push(path);
