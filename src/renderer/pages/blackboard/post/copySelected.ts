@@ -23,7 +23,7 @@ export function copySelected(selected: DocumentFragment, isText: boolean): Copie
   const seen = copy.cloneNode(true) as Element;
   for (const entry of seen.querySelectorAll("li")) entry.prepend(markOf(entry));
   const text = seen.textContent ?? "";
-  for (const entry of copy.querySelectorAll("li[data-mark]:not([value])")) entry.prepend(markOf(entry)); // others know only numbers
+  for (const entry of copy.querySelectorAll("li[data-mark]:not([value])")) drawAsLine(entry);
   for (const picture of attached) {
     if (!picture.matches("img")) continue;
     const own = picture.cloneNode() as Element;
@@ -96,6 +96,17 @@ function readItems(text: Node): readonly RichMessageItem[] {
   for (const child of text.childNodes) read(child);
   if (typed) items.push(textItem(typed));
   return items;
+}
+
+/** Others know only dots and numbers before entries, and would put a dot before "- 300". */
+function drawAsLine(entry: Element): void {
+  const { parentElement: list } = entry;
+  const line = document.createElement("div");
+  const { firstChild: begin } = entry;
+  (begin instanceof HTMLParagraphElement ? begin : entry).prepend(markOf(entry));
+  line.append(...entry.childNodes);
+  entry.replaceWith(line);
+  if (list?.tagName === "UL" && !list.querySelector(":scope > li")) list.replaceWith(...list.childNodes);
 }
 
 /** What stands before an entry, but for a dot. Those of posts keep it also without their list, when only some of them are selected. */

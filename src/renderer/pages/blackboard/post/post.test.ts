@@ -202,7 +202,7 @@ test("what is copied of a post is what its writer has typed, and for others what
   const items: readonly RichMessageItem[] = [
     {
       content_type: 0,
-      text_msg: { content: "- **一** `x`\n- 二 <b>\n03. 甲\n7) 乙*2*3\n+ 500\n- 300\n> 三\n\n四 https://a.example " },
+      text_msg: { content: "- **一** `x`\n- 二 <b>\n03. 甲\n7) 乙*2*3\n+ 500\n- 300\n- 400\n> 三\n\n四 https://a.example " },
     },
     { content_type: 3, text_msg: { content: "[赞]" } },
     { content_type: 5, at_msg: { uin: "7", name: "周雨桐" } },
@@ -215,8 +215,9 @@ test("what is copied of a post is what its writer has typed, and for others what
   range.selectNodeContents(root);
   const { text, html, messages } = copySelected(range.cloneContents(), false);
   expect(messages).toEqual([{ "hx_richmessage_bb.RICH_MESSAGE": { messages: items } }]);
-  expect(text).toBe("一 x\n二 <b>\n03. 甲\n7) 乙*2*3\n+ 500\n- 300\n三\n\n四 https://a.example [赞]@周雨桐 //五");
+  expect(text).toBe("一 x\n二 <b>\n03. 甲\n7) 乙*2*3\n+ 500\n- 300\n- 400\n三\n\n四 https://a.example [赞]@周雨桐 //五");
   expect(html).toContain("<strong>一</strong>");
+  expect(html).toContain("</div><div><p>- 300\n</p></div>"); // without the dot of a list
   expect(html).not.toMatch(/class=|<img|nb_/);
 });
 
