@@ -27,6 +27,7 @@ test("what has changed in any space comes before what is new in others", async (
     threads,
     tellOfNameless: () => {},
     tellOfClosed: () => {},
+    tellOfPutBack: () => {},
     follow: () => {},
     digestOf: () => undefined,
     strays: { tell: async () => {} },

@@ -75,8 +75,13 @@ export class DriveComparison {
         spaces.flatMap(({ replaced }) => replaced),
         ["statIno", "localBaseMTime"],
       );
+      await files.updateColumns(
+        spaces.flatMap(({ exchanged }) => exchanged),
+        ["diskPath"],
+      );
       await this.parts.tables.leftPlaces.note(spaces.flatMap(({ restrictedPlaces }) => restrictedPlaces));
-      for (const { spaceId, identities } of spaces) if (identities.length > 0) this.parts.follow(spaceId); // a folder was none of the row's
+      for (const { spaceId, identities, exchanged } of spaces)
+        if (identities.length + exchanged.length > 0) this.parts.follow(spaceId); // a folder was none of the row's
       return {
         events: [...events, ...spaces.flatMap((space) => space.events), ...spaces.flatMap(({ added }) => added)],
         resting: new Set(spaces.flatMap(({ resting }) => resting)),

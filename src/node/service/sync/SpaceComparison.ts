@@ -31,6 +31,8 @@ export type ComparisonParts = {
   readonly tellOfNameless: (paths: readonly string[]) => void;
   /** New folders whose content nobody can read. */
   readonly tellOfClosed: (paths: readonly string[]) => void;
+  /** A file that gets its name back. */
+  readonly tellOfPutBack: (path: string) => void;
   readonly strays: Pick<StrayEntries, "tell">;
   readonly disk: Pick<FileUtils, "findFreePath">;
   /** Something here has still to follow the server. */
@@ -65,6 +67,8 @@ type SpaceDifferences = {
   readonly restrictedPlaces: ReadonlyArray<Omit<LeftPlace, "id">>;
   /** Restricted files that have been saved by way of others, which they are from now on. They count as changed. */
   readonly replaced: ReadonlyArray<Pick<KnownCopy, "local_id" | "statIno" | "localBaseMTime">>;
+  /** Files that are to get their names back, with the places where they are now. */
+  readonly exchanged: ReadonlyArray<Pick<KnownCopy, "local_id" | "diskPath">>;
   /** What nobody can tell about now. */
   readonly unclear: readonly string[];
   /** Entries that are other ones than they were, or have other numbers, by the keys of their rows. */
@@ -112,6 +116,7 @@ export class SpaceComparison {
 
   async run(): Promise<SpaceDifferences> {
     await this.match();
+    const exchanged = await this.findExchanged();
     const moves = await this.findMoves();
     const freshFolders = new Set(this.fresh.filter(({ isFolder }) => isFolder).map(({ path }) => path));
     const targets = new Set(moves.map(({ entry }) => entry.path));
@@ -170,6 +175,7 @@ export class SpaceComparison {
       again: [...targets, ...inMoved, ...takenOut, ...left],
       restrictedPlaces: await this.findRestrictedPlaces(moves),
       replaced: await this.findReplaced(),
+      exchanged,
       unclear: [...this.unclear, ...[...this.standIns].filter((path) => !left.has(path))],
       identities: this.identities,
     };
@@ -383,6 +389,36 @@ export class SpaceComparison {
       entries.set(row, entry);
       this.traced.set(row, entry);
     }
+  }
+
+  /**
+   * Files have exchanged their names in one moment, and not the same members may read both. As next versions of each other they would
+   * exchange their readers, too: so both go back.
+   */
+  private async findExchanged(): Promise<SpaceDifferences["exchanged"]> {
+    const { top, room } = this.asked;
+    const { files } = this.parts.tables;
+    const pairs = [...this.replaced.values()].flatMap((one) => {
+      const other = this.replaced.get(one.row.statIno);
+      return other && other.row.statIno === one.statIno && isSureIdentity(one.statIno) ? [{ one, other }] : [];
+    });
+    if (pairs.length === 0) return [];
+    const placesOf = ({ path }: FoundEntry): readonly string[] =>
+      [path, ...foldersAbove(path)].map((place) => place.slice(top.length + 1));
+    const copies = await files.getKnownCopies(room.space_id, [...new Set(pairs.flatMap(({ one }) => placesOf(one)))]);
+    const restricted = await files.findRestricted(copies.map(({ local_id }) => local_id));
+    const closed = new Set(copies.flatMap(({ local_id, diskPath }) => (restricted.has(local_id) ? diskPath : [])));
+    const closedOf = (entry: FoundEntry): string =>
+      placesOf(entry)
+        .filter((place) => closed.has(place))
+        .join("\n");
+    const found = pairs.filter(({ one, other }) => closedOf(one) !== closedOf(other));
+    for (const { one } of found) {
+      this.changed.delete(one.path);
+      this.replaced.delete(one.statIno);
+      this.parts.tellOfPutBack(one.path);
+    }
+    return found.map(({ one, other }) => ({ local_id: one.row.local_id, diskPath: other.row.diskPath }));
   }
 
   /** One that has kept size and time would count as unchanged from now on. An older one may come from a backup. */

@@ -78,6 +78,7 @@ export function createDrive(signIn: SignIn, { services, times = waitingTimes, ..
       strays,
       tellOfNameless: (paths) => boxes.showForNames(paths),
       tellOfClosed: (paths) => boxes.showForClosed(paths),
+      tellOfPutBack: (path) => boxes.showPutBack(path),
       follow: (spaceId) => fileEvents.emit("SPACE_CHANGED", spaceId, []),
     });
   const comparison = compareBy((asked) => threads.match(asked));

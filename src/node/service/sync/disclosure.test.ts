@@ -11,7 +11,7 @@ import {
   writeSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { TransformSubState } from "@/common/constants/fileItem";
 import { Vldiskfilecomm_AuthType as AuthType } from "@/common/wire/spaces";
@@ -288,4 +288,23 @@ test("what the member lets go up is not asked about again while it has to wait",
   await drive.start();
   await expect.poll(() => seenBy(third)).toEqual(["k 2026.txt", "open.txt"]);
   expect(asked()).toEqual(["资料/k 2026.txt"]);
+});
+
+test.each([
+  ["k.txt", "online"],
+  ["k.txt", "closed"],
+  ["薪资/liste.txt", "without a line"],
+] as const)("%s and an open file that exchange their names at once get them back (%s)", async (closed, moment) => {
+  write("open.txt", "for everybody");
+  await settle(member);
+  await moments[moment](() => {
+    move(closed, "third.txt");
+    move("open.txt", closed);
+    move("third.txt", "open.txt");
+  });
+  await settle(member);
+  const read = (path: string): string => readFileSync(join(folder, path), "utf8");
+  const sizeOf = async (path: string): Promise<number> => (await member.control.contentOf(await idOf(basename(path)))).sizeBytes;
+  expect([read(closed), read("open.txt")]).toEqual(["old", "for everybody"]);
+  expect([await sizeOf(closed), await sizeOf("open.txt")]).toEqual([3, 13]);
 });
