@@ -15,7 +15,7 @@ import type { Turn } from "@/node/service/disk/Turn";
 /** Members go on working: a place that was free a moment ago may be taken. */
 const mostTries = 5;
 /** For so long a folder that was nowhere is not looked for again. */
-const lostForMs = 60_000;
+const lostForMs = 10_000;
 
 /** Whether the copy is what the server has moved. A colleague may have saved a newer version that nobody has heard of here. */
 const isSameVersion = ({ baseStoreId, store_id, baseMD5, baseSize }: FileItem, to: FileItem): boolean =>
