@@ -38,7 +38,7 @@ test("outside text reaches a program as one argument, and only as a kind of addr
   await expect(shell.openPath("--help")).rejects.toThrow("no full path");
 });
 
-/** Asks for an address as another account of the machine. */
+/** Asks for an address as another account of the machine. Fails, or answers 0, when its connection is ended. */
 const askAs = async (uid: number, address: string): Promise<number> => {
   const script = "fetch(process.argv[1], { redirect: 'manual' }).then(({ status }) => console.log(status))";
   return Number((await promisify(execFile)(process.execPath, ["-e", script, address], { uid, gid: uid, cwd: "/" })).stdout);
@@ -52,7 +52,7 @@ test.each(["?token=secret", "cgi-bin/doc/scrivo/word?docid=w2_1&scode=secret", "
     await new LinuxShell(new Set(["https:"]), "zh-CN").openExternal(secret);
     const [address = ""] = opened();
     expect(address).toMatch(/^http:\/\/127\.0\.0\.1:/);
-    if (process.getuid?.() === 0) await expect(askAs(65_534, address)).rejects.toThrow("fetch failed");
+    if (process.getuid?.() === 0) expect(await askAs(65_534, address).catch(() => 0)).toBe(0);
     const answer = await fetch(address, { redirect: "manual" });
     expect([answer.status, answer.headers.get("location")]).toEqual([302, secret]);
     expect((await fetch(new URL("/", address))).status).toBe(403);
