@@ -437,7 +437,8 @@ export class SyncWorld {
   }
 
   /** Everything else is quiet: whatever has gone up by then stays, and nothing older goes up. */
-  private async restore({ profile }: Client, how: "over" | "instead"): Promise<void> {
+  private async restore(client: Client, how: "over" | "instead"): Promise<void> {
+    const { profile, held } = client;
     const [drive, backup] = [join(profile, "drive"), join(profile, "backup")];
     if (!existsSync(backup)) return;
     await this.endUnpacking();
@@ -449,6 +450,7 @@ export class SyncWorld {
     for (const digest of digestsIn(join(backup, "Acme"))) if (!served.has(digest) && !here.has(digest)) this.past.add(digest);
     if (how === "instead") renameSync(drive, join(profile, `gone${++this.outside}`));
     copyTree(backup, drive);
+    if (held !== undefined && fstatSync(held).nlink === 0) this.letGo(client); // it was removed for the one of the backup
     await this.settle(3); // what is saved before goes aside if it looks like a file of the backup
   }
 
