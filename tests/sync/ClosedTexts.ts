@@ -52,10 +52,14 @@ export class ClosedTexts {
   }
 
   private look(changed: Entry): void {
-    for (const { id, facts, earlier, version, isFolder } of treeOf(changed))
-      if (!isFolder && this.isOpen(id))
-        for (const { storeId } of [...earlier, version])
-          this.read.set(this.company.uploads.find(storeId)?.content.md5 ?? "", facts.name);
+    for (const entry of treeOf(changed))
+      if (!entry.isFolder && this.isOpen(entry.id))
+        for (const md5 of this.versionsOf(entry)) this.read.set(md5, entry.facts.name);
+  }
+
+  /** By their digests. Who may read a file may read its earlier ones, too. */
+  private versionsOf({ earlier, version }: Entry): readonly string[] {
+    return [...earlier, version].map(({ storeId }) => this.company.uploads.find(storeId)?.content.md5 ?? "");
   }
 
   /** To the third member. */
@@ -141,9 +145,21 @@ export class ClosedTexts {
     return entry.space.id === spaceId && (this.isOpen(id) || entry.access?.limits !== undefined);
   }
 
-  open(bytes: Uint8Array | { readonly md5: string }): void {
-    const closing = this.closings.get("md5" in bytes ? bytes.md5 : digestOf(bytes));
-    if (closing) closing.isOpened = true;
+  open(bytes: Uint8Array): void {
+    this.openAll([digestOf(bytes)]);
+  }
+
+  /** With its earlier versions. */
+  openFile(id: string): void {
+    const entry = this.company.entry(id);
+    if (entry) this.openAll(this.versionsOf(entry));
+  }
+
+  private openAll(digests: readonly string[]): void {
+    for (const digest of digests) {
+      const closing = this.closings.get(digest);
+      if (closing) closing.isOpened = true;
+    }
   }
 
   /** By their digests: those that the third member should never have had, with the names that they had. */

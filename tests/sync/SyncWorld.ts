@@ -526,7 +526,7 @@ export class SyncWorld {
       this.retake(target);
       if (!this.closed.staysClosed(found.id, spaceId))
         for (const [path, { id, isFolder }] of entries)
-          if (!isFolder && `${path}/`.startsWith(`${step.at}/`)) this.closed.open(await this.control.contentOf(id));
+          if (!isFolder && `${path}/`.startsWith(`${step.at}/`)) this.closed.openFile(id);
       task = client.process.ask("moveInWindow", found.id, spaceId, folder.id, basename(target));
     }
     await task?.catch(() => {}); // the page says so
