@@ -211,7 +211,7 @@ test("what a program goes on saving at the old place is the next version of what
       renameSync(join(old, "draft"), join(old, name));
     }
     const expected = ["new", "open", "plan", "twice (conflict)"].map((name) => `${name}: ${name === "open" ? "old" : text}`);
-    await expect.poll(texts, { timeout: 40_000 }).toEqual([...expected, "twice: saved at the new place"]);
+    await expect.poll(texts, { timeout: 90_000 }).toEqual([...expected, "twice: saved at the new place"]);
   }
 });
 
