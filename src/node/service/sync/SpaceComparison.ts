@@ -190,7 +190,8 @@ export class SpaceComparison {
     const [sources, targets] = [new Set(moves.map(({ from }) => from)), new Set(moves.map(({ entry }) => entry.path))];
     const isKnown = (path: string, moved: ReadonlySet<string>): boolean =>
       moved.has(path) || this.following.has(path) || this.aside.has(path) || isInside(path, moved);
-    const gone = [...this.gone].filter(([path]) => !isKnown(path, sources));
+    // What is closed or deleted the program itself has just taken away.
+    const gone = [...this.gone].filter(([path, row]) => isLive.holds(row) && !isKnown(path, sources));
     const seen = [...moves, ...this.twins].filter(({ entry }) => !entry.isFolder);
     if (gone.length + seen.length === 0) return [];
     const restricted = await this.parts.tables.files.findRestricted(
