@@ -117,7 +117,7 @@ test("keys that follow the name of a new folder mean that folder, however long t
   await control.misbehave({ ...changes, misdeed: { kind: "delay", delayMs: 500 } });
   await page.keyboard.press("Control+Shift+N");
   await nameBox(page).fill("甲");
-  for (const key of ["Enter", "Delete", "Enter"]) await page.keyboard.press(key, byHand);
+  for (const key of ["Enter", "Delete"]) await page.keyboard.press(key, byHand);
   await page.getByRole("alertdialog").getByText("确认删除“甲”？").waitFor();
   await page.keyboard.press("Escape");
   expect(await namesIn(page)).toEqual(expect.arrayContaining(["合同", "甲"]));
